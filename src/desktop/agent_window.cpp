@@ -3,9 +3,6 @@
 #include "base/clock.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
-#include "desktop/late_windows.h"
-#include "desktop/open_menu.h"
-#include "desktop/way_back.h"
 
 #include <fmt/format.h>
 
@@ -15,8 +12,7 @@ namespace zizo {
 
 namespace {
 
-// As long as programs take to open what they were asked for.
-constexpr Milliseconds time_to_open = 3s, time_to_start = 2s;
+constexpr Milliseconds time_to_open = 3s; // as long as programs take for what they were asked
 
 const SeenWindow* find(const std::vector<SeenWindow>& windows, WindowId id) {
     const auto found = std::ranges::find(windows, id, &SeenWindow::id);
@@ -44,7 +40,7 @@ std::string document_in_title(std::string_view title) {
     return std::string(trim(blanks.replace_all(changing.replace_all(title, " "), " ")));
 }
 
-// ---- Whose a window is
+// ---- What it does, and where
 
 void AgentWindow::begin_in(WindowId window) {
     run_.has_begun = true;
@@ -57,14 +53,13 @@ void AgentWindow::begin_in(WindowId window) {
 
 void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
     if (window == 0) return;
-    go_on_in(windows_.describe(window));
+    go_on_in(windows_.describe(window), now());
     run_.target->title = std::move(title);
     std::ranges::find(run_.own, window, &DesktopState::OwnWindow::window)->came_up = false;
 }
 
-void AgentWindow::go_on_in(const DesktopWindow& window) {
-    run_.target = {window.id, window.title, window.process, origin_of(window)};
-    if (!is_claimed(window)) run_.own.push_back(*run_.target);
+void AgentWindow::go_on_in(const DesktopWindow& window, const DesktopNow& now) {
+    run_.work_in(window, now);
     run_.unclaimed = 0;
     run_.awaits_window = false;
     if (run_.users == window.id) run_.users = 0;
@@ -95,7 +90,7 @@ void AgentWindow::await_window() {
 void AgentWindow::note_use(WindowId window) {
     run_.writes_in_cell = run_.may_open_cell = 0;
     run_.keyed = {};
-    run_.menu.reset();
+    if (run_.loan) run_.loan->forget_menu();
     for (DesktopState::OwnWindow& own : run_.own)
         if (own.window == window) own.used = system_clock().steady_now();
 }
@@ -103,163 +98,21 @@ void AgentWindow::note_use(WindowId window) {
 bool AgentWindow::is_selection_users(WindowId window) const {
     const auto own = std::ranges::find(run_.own, window, &DesktopState::OwnWindow::window);
     if (own == run_.own.end()) return true;
-    return is_untouched(window) || run_.history().user_pressed_in(window) > own->used;
-}
-
-bool AgentWindow::is_claimed(const DesktopWindow& window) const {
-    return std::ranges::any_of(run_.own, [&](const DesktopState::OwnWindow& own) {
-        return own.window == window.id && own.process == window.process; // the numbers are given again
-    });
+    return run_.is_untouched(window) || run_.history().user_pressed_in(window) > own->used;
 }
 
 DesktopHistory::Time AgentWindow::used_by_user(const DesktopWindow& window) {
-    const DesktopHistory history = run_.history();
-    auto last = history.user_pressed_in(window.id);
-    for (const DesktopWindow& each : windows_.list())
-        if (owner_of(each) == window.id) last = std::max(last, history.user_pressed_in(each.id));
+    const DesktopNow now = this->now();
+    auto last = now.history.user_pressed_in(window.id);
+    for (const DesktopWindow& each : now.open)
+        if (run_.owner_of(each, now) == window.id)
+            last = std::max(last, now.history.user_pressed_in(each.id));
     return last;
 }
 
-// One that it has left untouched is the user's again when he works there.
-bool AgentWindow::is_own(const DesktopWindow& window) const {
-    if (!is_claimed(window)) return false;
-    const auto own = std::ranges::find(run_.own, window.id, &DesktopState::OwnWindow::window);
-    const bool is_meant = run_.target && run_.target->window == window.id;
-    const bool is_certain =
-        own->came_up ? own->used != DesktopState::Time() : is_meant || !is_untouched(window.id);
-    return is_certain || run_.history().user_pressed_in(window.id) == DesktopHistory::Time();
-}
+bool AgentWindow::is_own(const DesktopWindow& window) const { return run_.is_own(window, run_.history()); }
 
-bool AgentWindow::is_untouched(WindowId window) const {
-    const auto own = std::ranges::find(run_.own, window, &DesktopState::OwnWindow::window);
-    return own != run_.own.end() && own->used == DesktopState::Time() && !own->opened;
-}
-
-bool AgentWindow::is_somebody_elses(const DesktopWindow& window) const {
-    return window.id != 0 && !window.ours && !window.part_of_desktop && !is_own(window);
-}
-
-// What opens in a window that he works in, and not the run, is his also in a program that both use.
-bool AgentWindow::is_users_dialog(const DesktopWindow& window, const DesktopHistory& history) const {
-    return is_somebody_elses(windows_.describe(window.owner)) &&
-           history.user_pressed_in(window.owner) != DesktopHistory::Time();
-}
-
-// Many a program asks something in a window of its own before it shows the next one.
-bool AgentWindow::is_of_own_program(const DesktopWindow& window) const {
-    return window.process != 0 &&
-           (window.process == run_.program_left ||
-            std::ranges::count(run_.own, window.process, &DesktopState::OwnWindow::process) > 0);
-}
-
-bool AgentWindow::is_new(const DesktopWindow& window) const {
-    return window.id != 0 && !run_.windows.empty() && !find(run_.windows, window.id);
-}
-
-void AgentWindow::claim_windows(const std::vector<DesktopWindow>& open, const DesktopHistory& history) {
-    if (run_.target && std::ranges::count(open, run_.target->window, &DesktopWindow::id) == 0)
-        run_.program_left = run_.target->process;
-    // Some programs only hide a window that is closed, and show it again for somebody else.
-    std::erase_if(run_.own, [&](const DesktopState::OwnWindow& own) {
-        return std::ranges::count(open, own.window, &DesktopWindow::id) == 0;
-    });
-    for (bool found_more = true; found_more;) {
-        found_more = false;
-        for (const DesktopWindow& window : open) {
-            if (is_claimed(window) || !is_somebody_elses(window)) continue;
-            const DesktopHistory::Change opened = opening_of(window, history);
-            const bool is_certain =
-                belongs_to_own(window, open, history) || has_started_program_of(window, opened);
-            if (!is_certain && !came_up_by_itself(window, opened, history)) continue;
-            run_.own.push_back({.window = window.id,
-                                .title = window.title,
-                                .process = window.process,
-                                .owner = origin_of(window),
-                                .opened = opened.at > run_.acted_from,
-                                .came_up = !is_certain});
-            found_more = true;
-        }
-    }
-}
-
-// As a dialog, or as what a dialog belongs to.
-bool AgentWindow::belongs_to_own(const DesktopWindow& window, const std::vector<DesktopWindow>& open,
-                                 const DesktopHistory& history) {
-    // In the one that it was given the user may go on, and opens dialogs of his own there.
-    const auto is_own_one = [&](const DesktopWindow& other) {
-        return other.id != window.id && is_own(other) &&
-               (!is_untouched(other.id) || history.user_pressed_in(other.id) == DesktopHistory::Time());
-    };
-    const WindowId owner = owner_of(window);
-    return std::ranges::any_of(open, [&](const DesktopWindow& other) {
-        return is_own_one(other) && (other.id == owner || other.owner == window.id);
-    });
-}
-
-// While the run worked in its program.
-bool AgentWindow::came_up_by_itself(const DesktopWindow& window, const DesktopHistory::Change& opened,
-                                    const DesktopHistory& history) {
-    return is_of_own_program(window) && !run_.others_acted && !is_users_dialog(window, history) &&
-           opened.at > run_.acted_from && opened.at - time_to_open <= run_.acted_until &&
-           opened.user_before <= run_.acted_from;
-}
-
-bool AgentWindow::has_started(const DesktopWindow& window) {
-    return has_started_program_of(window, opening_of(window, run_.history()));
-}
-
-// Many a dialog names no window but its whole program. It belongs to the one used last there, or to the only
-// one.
-WindowId AgentWindow::owner_of(const DesktopWindow& window) {
-    const auto own = std::ranges::find(run_.own, window.id, &DesktopState::OwnWindow::window);
-    if (own != run_.own.end() && is_claimed(window)) return own->owner;
-    if (window.owner == 0 || is_open(window.owner)) return window.owner;
-    auto others = windows_.list();
-    std::erase_if(others, [&](const DesktopWindow& other) {
-        return other.id == window.id || other.process != window.process;
-    });
-    if (others.size() == 1) return others.front().id;
-    const DesktopHistory history = run_.history();
-    WindowId last = 0;
-    DesktopHistory::Time last_used{};
-    for (const DesktopWindow& other : others) {
-        auto used = history.user_pressed_in(other.id);
-        for (const DesktopState::OwnWindow& each : run_.own)
-            if (each.window == other.id) used = std::max(used, each.used);
-        if (used <= last_used) continue;
-        last = other.id;
-        last_used = used;
-    }
-    return last;
-}
-
-// Some programs don't tell whose dialog a window is. One of the run's has come of the one that it worked in.
-WindowId AgentWindow::origin_of(const DesktopWindow& window) {
-    const WindowId told = owner_of(window);
-    const bool has_come_of_last =
-        run_.target && window.process != 0 && window.process == run_.target->process && is_new(window);
-    return told == 0 && has_come_of_last ? run_.target->window : told;
-}
-
-// However late its window comes. A program that the desktop starts for us carries no mark of ours.
-bool AgentWindow::has_started_program_of(const DesktopWindow& window, const DesktopHistory::Change& opened) {
-    if (run_.openings.empty()) return false;
-    const ProgramStart start = windows_.start_of(window.process);
-    return std::ranges::any_of(run_.openings, [&](const DesktopState::Opening& opening) {
-        if (start.at < opening.from) return false;
-        if (start.by_us) return start.at <= opening.until;
-        return start.at <= opening.until + time_to_start && opened.user_before <= opening.from;
-    });
-}
-
-// Where nobody keeps the history: just now, if it is new.
-DesktopHistory::Change AgentWindow::opening_of(const DesktopWindow& window,
-                                               const DesktopHistory& history) const {
-    if (const auto known = history.windows.find(window.id); known != history.windows.end())
-        return known->second.opened;
-    if (!is_new(window)) return {};
-    return {system_clock().steady_now(), history.user_pressed};
-}
+bool AgentWindow::has_started(const DesktopWindow& window) { return run_.has_started(window, now()); }
 
 DesktopHistory::Change AgentWindow::coming_forward_of(const DesktopWindow& front,
                                                       const DesktopHistory& history) const {
@@ -281,71 +134,77 @@ bool AgentWindow::was_led_to(const DesktopWindow& front, const DesktopHistory& h
 
 // Within its program, as by a menu that names the windows. When its own has closed, the next one that gets
 // the keyboard is anybody's.
-bool AgentWindow::has_keyed_to(const DesktopWindow& front, const DesktopHistory& history) {
-    return run_.target && is_open(run_.target->window) && is_of_own_program(front) && !is_new(front) &&
-           coming_forward_of(front, history).at - time_to_open <= run_.acted_until;
+bool AgentWindow::has_keyed_to(const DesktopWindow& front, const DesktopNow& now) const {
+    return run_.target && now.find(run_.target->window) && run_.is_of_own_program(front) &&
+           !run_.is_new(front) && coming_forward_of(front, now.history).at - time_to_open <= run_.acted_until;
 }
 
 // Somebody else's window, though the run has seen it come: a link that it has clicked may have opened it.
-bool AgentWindow::may_be_meant(const DesktopWindow& front, const DesktopHistory& history) const {
-    if (!is_somebody_elses(front) || run_.others_acted || is_users_dialog(front, history)) return false;
-    if (front.id == run_.unclaimed || was_led_to(front, history)) return true;
-    return is_new(front) && (is_of_own_program(front) || !was_brought_by_user(front, history));
+bool AgentWindow::may_be_meant(const DesktopWindow& front, const DesktopNow& now) const {
+    if (!run_.is_somebody_elses(front, now.history) || run_.others_acted || run_.is_users_dialog(front, now))
+        return false;
+    if (front.id == run_.unclaimed || was_led_to(front, now.history)) return true;
+    return run_.is_new(front) && (run_.is_of_own_program(front) || !was_brought_by_user(front, now.history));
 }
 
 // ---- Where it goes on
 
 void AgentWindow::begin_to_act() {
-    run_.late_windows.reset();
-    run_.keeps_keyboard.reset();
-    if (!keeps_user_waiting_for_menu()) wait_for_keys_on_their_way();
-    const DesktopHistory history = run_.history();
-    claim_windows(windows_.list(), history);
+    if (!run_.loan) run_.loan = std::make_shared<KeyboardLoan>(windows_, run_.history, run_.press_escape);
+    run_.loan->leave_keys_waiting(keeps_user_waiting_for_menu());
+    const DesktopNow now = this->now();
+    run_.claim(now);
     run_.program_left = 0;
-    // Where the run had a menu open, his click has only closed that.
-    if (const WindowId turned_to = user_has_turned_to(history)) run_.users = turned_to;
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    const bool had_keyboard = run_.in_front == run_.users;
-    // Ours has the keyboard only when he was there, perhaps before the history began.
-    const bool is_in_ours = front.ours && !front.part_of_desktop, is_others = is_somebody_elses(front);
-    // The one that the run was given is his when he has gone on there since.
-    const auto since = is_others ? DesktopHistory::Time() : run_.acted_until;
-    const bool is_where_he_reads = is_others && was_brought_by_user(front, history);
-    if (is_in_ours || is_where_he_reads ||
-        ((is_others || is_untouched(front.id)) && history.user_pressed_in(front.id) > since))
-        run_.users = front.id;
-    else if (had_keyboard && history.user_pressed_in(front.id) > history.user_pressed_in(run_.users))
-        run_.users = 0; // he has turned to the run's own
-    if (!front.ours && front.id == run_.users && is_writing_in(front.id, history))
-        run_.users_caret = {front.id, run_.keep_caret(front)};
+    find_users_window(now, front);
+    if (!front.ours && front.id == run_.users && is_writing_in(front.id, now.history))
+        run_.loan->keep_caret(front.id, run_.keep_caret(front));
     // Also where he only reads: he may click there in the next moment, and write.
-    const bool may_write = run_.users != 0 || is_others;
-    if (auto keys = may_write ? run_.hold_users_keys() : nullptr)
-        run_.users_keys = std::move(keys);
-    else if (!may_write)
-        run_.users_keys.reset();
+    const bool may_write = run_.users != 0 || run_.is_somebody_elses(front, now.history);
+    auto keys = may_write ? run_.hold_users_keys() : nullptr;
+    run_.loan->take(run_.users, keys || !may_write ? std::move(keys) : run_.loan->keys());
     run_.acted_from = system_clock().steady_now();
     run_.acted_until = DesktopState::Time::max();
 }
 
+void AgentWindow::find_users_window(const DesktopNow& now, const DesktopWindow& front) {
+    const DesktopHistory& history = now.history;
+    // Where the run had a menu open, his click has only closed that.
+    if (const WindowId turned_to = run_.user_has_turned_to(run_.users, now)) run_.users = turned_to;
+    const bool had_keyboard = run_.in_front == run_.users;
+    // Ours has the keyboard only when he was there, perhaps before the history began.
+    const bool is_in_ours = front.ours && !front.part_of_desktop,
+               is_others = run_.is_somebody_elses(front, history);
+    // The one that the run was given is his when he has gone on there since.
+    const auto since = is_others ? DesktopHistory::Time() : run_.acted_until;
+    const bool is_where_he_reads = is_others && was_brought_by_user(front, history);
+    if (is_in_ours || is_where_he_reads ||
+        ((is_others || run_.is_untouched(front.id)) && history.user_pressed_in(front.id) > since))
+        run_.users = front.id;
+    else if (had_keyboard && history.user_pressed_in(front.id) > history.user_pressed_in(run_.users))
+        run_.users = 0; // he has turned to the run's own
+}
+
 void AgentWindow::look_around(Shown shown) {
     if (!run_.has_begun) return begin_in(0);
-    const auto open = windows_.list();
-    const DesktopHistory history = run_.history();
-    claim_windows(open, history);
+    const DesktopNow now = this->now();
+    run_.claim(now);
     const DesktopWindow front = windows_.describe(windows_.foreground());
     const bool is_elsewhere = front.id != 0 && !front.ours && !front.part_of_desktop &&
                               (!run_.target || front.id != run_.target->window);
-    const bool is_its_dialog = run_.target && owner_of(front) == run_.target->window && is_new(front);
-    const bool is_reached =
-        std::exchange(run_.went_through_desktop, false) || is_own(front) || has_keyed_to(front, history);
-    if (is_elsewhere && ((is_reached && was_led_to(front, history)) || is_its_dialog)) go_on_in(front);
-    leave_lost_window(open);
+    const auto is_its_dialog = [&](const DesktopWindow& window) {
+        return run_.target && run_.owner_of(window, now) == run_.target->window && run_.is_new(window);
+    };
+    const bool is_reached = std::exchange(run_.went_through_desktop, false) ||
+                            run_.is_own(front, now.history) || has_keyed_to(front, now);
+    if (is_elsewhere && ((is_reached && was_led_to(front, now.history)) || is_its_dialog(front)))
+        go_on_in(front, now);
+    leave_lost_window(now);
     // It leads to its dialog also where the user has got the keyboard back before that opened.
-    if (front.ours || is_somebody_elses(front))
-        for (const DesktopWindow& dialog : open)
-            if (run_.target && owner_of(dialog) == run_.target->window && is_new(dialog)) go_on_in(dialog);
-    run_.unclaimed = may_be_meant(front, history) ? front.id : 0;
+    if (front.ours || run_.is_somebody_elses(front, now.history))
+        for (const DesktopWindow& window : now.open)
+            if (is_its_dialog(window)) go_on_in(window, now);
+    run_.unclaimed = may_be_meant(front, now) ? front.id : 0;
 
     if (shown == Shown::all) run_.keyed = {};
     auto windows = windows_in_sight();
@@ -355,7 +214,7 @@ void AgentWindow::look_around(Shown shown) {
         const SeenWindow* before = find(run_.windows, window.id);
         if (before && shown == Shown::nothing) window.seen_at = before->seen_at;
         if (!before || before->document == window.document) continue;
-        if (!before->turned_by_user && history.user_pressed_in(window.id) <= before->seen_at) continue;
+        if (!before->turned_by_user && now.history.user_pressed_in(window.id) <= before->seen_at) continue;
         window.document = before->document;
         window.seen_at = before->seen_at;
         window.turned_by_user = true;
@@ -378,23 +237,21 @@ bool AgentWindow::is_open(WindowId window) {
 }
 
 // It has closed, or he works there and it was the run's only since it came up.
-bool AgentWindow::has_lost_window(const std::vector<DesktopWindow>& open) {
-    if (!run_.target) return false;
-    const auto known = std::ranges::find(open, run_.target->window, &DesktopWindow::id);
-    return known == open.end() || !is_own(*known);
+bool AgentWindow::has_lost_window(const DesktopNow& now) const {
+    const DesktopWindow* const known = run_.target ? now.find(run_.target->window) : nullptr;
+    return run_.target && (!known || !run_.is_own(*known, now.history));
 }
 
 // A dialog leads back to its window. Any other one of that program may be the user's.
-void AgentWindow::leave_lost_window(const std::vector<DesktopWindow>& open) {
-    if (has_lost_window(open)) {
-        const WindowId owner = std::exchange(run_.target, std::nullopt)->owner;
-        const auto before = std::ranges::find(open, owner, &DesktopWindow::id);
-        if (before != open.end()) go_on_in(*before);
-    }
+void AgentWindow::leave_lost_window(const DesktopNow& now) {
+    if (has_lost_window(now))
+        if (const auto* before = now.find(std::exchange(run_.target, std::nullopt)->owner))
+            go_on_in(*before, now);
     if (run_.target || !run_.awaits_window) return;
-    const auto awaited =
-        std::ranges::find_if(open, [&](const DesktopWindow& each) { return is_new(each) && is_own(each); });
-    if (awaited != open.end()) go_on_in(*awaited);
+    const auto awaited = std::ranges::find_if(now.open, [&](const DesktopWindow& each) {
+        return run_.is_new(each) && run_.is_own(each, now.history);
+    });
+    if (awaited != now.open.end()) go_on_in(*awaited, now);
 }
 
 std::optional<std::string> AgentWindow::note_on_front() {
@@ -405,11 +262,11 @@ std::optional<std::string> AgentWindow::note_on_front() {
 }
 
 Result<WindowId> AgentWindow::window_to_read() {
-    const auto open = windows_.list();
-    claim_windows(open, run_.history());
+    const DesktopNow now = this->now();
+    run_.claim(now);
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (is_own(front) && is_new(front)) return front.id;
-    leave_lost_window(open);
+    if (run_.is_own(front, now.history) && run_.is_new(front)) return front.id;
+    leave_lost_window(now);
     if (run_.target) return run_.target->window;
     if (front.ours)
         return fail(
@@ -430,36 +287,37 @@ bool AgentWindow::has_twin(WindowId window) {
 // ---- Before it acts
 
 // By the key before this one, and so meant by what the model has sent together with that.
-bool AgentWindow::has_just_opened(const DesktopWindow& front) {
-    return run_.keyed != DesktopState::Time() && is_own(front) && is_new(front) &&
-           run_.history().user_pressed <= run_.keyed;
+bool AgentWindow::has_just_opened(const DesktopWindow& front, const DesktopHistory& history) const {
+    return run_.keyed != DesktopState::Time() && run_.is_own(front, history) && run_.is_new(front) &&
+           history.user_pressed <= run_.keyed;
 }
 
 Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token stop, Aim aim) {
     if (!run_.has_begun) begin_in(0);
-    const auto open = windows_.list();
-    claim_windows(open, run_.history());
+    const DesktopNow now = this->now();
+    run_.claim(now);
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (has_just_opened(front)) go_on_in(front);
-    const bool is_there = run_.target && front.id == run_.target->window;
-    if (!is_there && is_own(front) && is_new(front)) {
+    if (has_just_opened(front, now.history)) go_on_in(front, now);
+    const bool is_there = run_.target && front.id == run_.target->window,
+               is_own = run_.is_own(front, now.history);
+    if (!is_there && is_own && run_.is_new(front)) {
         if (aim == Aim::control) return std::nullopt;
         return fail(
             fmt::format("the window \"{}\" has opened since you last looked and has the keyboard now, "
                         "so nothing was done. Look at it first, then do what it needs.",
                         front.title));
     }
-    if (has_lost_window(open)) {
+    if (has_lost_window(now)) {
         const std::string lost = run_.target->title;
-        const char* why = is_open(run_.target->window) ? "is the user's, who works there now" : "has closed";
-        leave_lost_window(open);
+        const char* why = now.find(run_.target->window) ? "is the user's, who works there now" : "has closed";
+        leave_lost_window(now);
         return fail(fmt::format(
             "the window \"{}\" that you worked in {}, so nothing was done. {}", lost, why,
             run_.target
                 ? fmt::format("You are in \"{}\" now: look at it, then do what it needs.", run_.target->title)
                 : "focus_window the one that you mean."));
     }
-    if (!run_.target && !run_.awaits_window && is_own(front)) go_on_in(front);
+    if (!run_.target && !run_.awaits_window && is_own) go_on_in(front, now);
     if (!run_.target) {
         if (front.id == 0) return std::nullopt;
         if (front.ours) return fail(std::string(ours_has_keyboard));
@@ -535,110 +393,66 @@ std::optional<bool> AgentWindow::is_same_page(WindowId window) {
     return now.empty() ? std::nullopt : std::optional(now == *before);
 }
 
-// Since the run began to act.
-WindowId AgentWindow::user_has_turned_to(const DesktopHistory& history) {
-    return window_turned_to(windows_, history, run_.users, run_.acted_from,
-                            [&](const DesktopWindow& window) { return is_own(window); });
-}
-
 // He may have clicked in his window just now, and be about to write.
 Result<> AgentWindow::wait_for_turning_user() {
-    const DesktopHistory history = run_.history();
-    const bool is_busy =
-        history.user_pressed_in(run_.users) > run_.acted_from || user_has_turned_to(history) != 0;
+    const DesktopNow now = this->now();
+    const bool is_busy = now.history.user_pressed_in(run_.users) > run_.acted_from ||
+                         run_.user_has_turned_to(run_.users, now) != 0;
     return is_busy ? run_.without_input([] { return Result<>(); }) : Result<>();
 }
 
-// To the user's own window, where his caret is put back first.
-void AgentWindow::wait_for_keys_on_their_way() {
-    constexpr Milliseconds longest_way = 1s, between_looks = 10ms;
-    const auto are_on_their_way = [&] {
-        return !run_.keys_given_back.expired() || (run_.users_keys && run_.users_keys->have_waited() > 0ms);
-    };
-    for (auto waited = 0ms; waited < longest_way && are_on_their_way(); waited += between_looks)
-        system_clock().sleep(between_looks);
-}
-
-bool AgentWindow::may_keep_keyboard(const DesktopHistory& history) {
-    const DesktopWindow front = windows_.describe(windows_.foreground()),
-                        users = windows_.describe(run_.users);
-    const bool is_taken = run_.users_keys && run_.users_keys->have_waited() > 0ms;
-    if (is_taken || user_has_turned_to(history) != 0 || history.user_typed_in(front.id) > run_.acted_from)
-        return false;
-    if (users.id == 0 || users.minimized || front.id == users.id) return false;
+bool AgentWindow::may_keep_keyboard(const DesktopNow& now) {
+    const DesktopHistory& history = now.history;
+    const DesktopWindow front = windows_.describe(windows_.foreground());
+    const DesktopWindow* const users = now.find(run_.users);
+    if (!run_.loan || !users || users->minimized || front.id == users->id) return false;
+    const bool has_gone_on = run_.loan->have_waited() > 0ms ||
+                             run_.user_has_turned_to(run_.users, now) != 0 ||
+                             history.user_typed_in(front.id) > run_.acted_from;
+    if (has_gone_on) return false;
     // What would be lost without it. A menu takes each letter for a command, and who has just written writes
     // on.
-    const bool may_wait = !is_writing_in(users.id, history);
+    const bool may_wait = !is_writing_in(users->id, history);
     if (run_.writes_in_cell == front.id ||
         (may_wait && (run_.may_open_cell == front.id || windows_.has_open_menu(front.id))))
         return true;
-    if (!run_.users_keys) return false; // nobody would hear his first one
+    if (!run_.loan->keys()) return false; // nobody would hear his first one
     // In ours he has given the task, answered or read. While he writes a further message there, nobody acts.
     const auto at_work_since = std::max(run_.begun, system_clock().steady_now() - DesktopHistory::work_lasts);
-    const bool is_at_work = !users.ours && history.user_pressed_in(users.id) > at_work_since;
-    return !is_at_work || is_somebody_elses(front); // which has asked him something
+    const bool is_at_work = !users->ours && history.user_pressed_in(users->id) > at_work_since;
+    return !is_at_work || run_.is_somebody_elses(front, history); // which has asked him something
 }
 
 std::function<void()> AgentWindow::end_reply() {
-    if (!may_keep_keyboard(run_.history())) return give_keyboard_back(), nullptr;
-    const auto give_back = way_back(windows_, run_);
-    run_.keeps_keyboard = std::make_shared<FirstKey>(
-        run_.users_keys, [] { return 0ms; }, give_back);
-    return give_back;
+    if (!may_keep_keyboard(now())) return give_keyboard_back(), nullptr;
+    run_.loan->end_at_first_key(run_, KeyboardLoan::Until::next_reply);
+    return [loan = run_.loan] { loan->end_for_another_run(); };
 }
 
 void AgentWindow::give_keyboard_back() {
-    run_.keeps_keyboard.reset();
-    const DesktopHistory history = run_.history();
-    if (const WindowId turned_to = user_has_turned_to(history)) run_.users = turned_to;
-    const auto give_back = way_back(windows_, run_);
-    const auto users_keys = std::exchange(run_.users_keys, nullptr); // handed on at the end
-    run_.keys_given_back = users_keys;
-    const DesktopWindow front = windows_.describe(windows_.foreground());
-    const bool do_keys_wait = users_keys && users_keys->have_waited() > 0ms,
-               is_writing = is_writing_in(run_.users, history) || do_keys_wait;
-    const auto keep_with_him = [&] {
-        if (users_keys && is_writing) run_.late_windows = std::make_shared<LateWindows>(windows_, run_);
-    };
-    if (front.id == run_.users) return keep_with_him();
-    const auto known = history.windows.find(run_.users);
-    const auto turned_to =
-        known == history.windows.end() ? DesktopHistory::Time() : known->second.came_forward.at;
-    const bool is_wanted =
-        run_.users != 0 && (is_own(front) || do_keys_wait) && is_open(run_.users) &&
-        !windows_.describe(run_.users).minimized &&
-        std::max(turned_to, history.user_pressed_in(run_.users)) >= history.user_clicked_in(front.id);
-    if (!is_wanted) return void(run_.users = 0);
-    if (!give_back()) return;
-    run_.in_front = run_.users;
-    keep_with_him();
+    if (!run_.loan || !run_.loan->is_out()) return;
+    const DesktopNow now = this->now();
+    if (const WindowId turned_to = run_.user_has_turned_to(run_.users, now)) run_.users = turned_to;
+    const bool is_writing = is_writing_in(run_.users, now.history) || run_.loan->have_waited() > 0ms;
+    if (run_.loan->end(run_, is_writing)) run_.in_front = run_.users;
+    if (windows_.foreground() != run_.users) run_.users = 0; // he wants it there
 }
 
-void AgentWindow::give_back_at_first_key() {
-    run_.menu = std::make_shared<OpenMenu>(windows_, run_);
-    constexpr Milliseconds time_to_open_menu = 300ms;
-    const auto patience = [&windows = windows_, end = system_clock().steady_now() + time_to_open_menu] {
-        const bool may_be_open =
-            system_clock().steady_now() < end || windows.has_open_menu(windows.foreground());
-        return may_be_open ? keys_may_wait : 0ms;
-    };
-    run_.keeps_keyboard = std::make_shared<FirstKey>(run_.users_keys, patience, way_back(windows_, run_));
+void AgentWindow::end_action() {
+    run_.acted_until = system_clock().steady_now();
+    if (run_.loan) run_.loan->end_at_first_key(run_, KeyboardLoan::Until::next_action);
 }
 
-bool AgentWindow::take_lost_menu() {
-    if (!run_.menu || !run_.menu->is_lost()) return false;
-    run_.menu.reset();
-    return true;
-}
+bool AgentWindow::take_lost_menu() { return run_.loan && run_.loan->take_lost_menu(); }
 
 bool AgentWindow::is_choosing() {
     const WindowId front = windows_.foreground();
-    return run_.users_keys && run_.users_keys->have_waited() < keys_may_wait &&
+    return run_.loan && run_.loan->keys() && run_.loan->have_waited() < keys_may_wait &&
            is_own(windows_.describe(front)) && windows_.has_open_menu(front);
 }
 
 bool AgentWindow::keeps_user_waiting_for_menu() {
-    return run_.users_keys && run_.users_keys->have_waited() > 0ms && is_choosing();
+    return run_.loan && run_.loan->have_waited() > 0ms && is_choosing();
 }
 
 bool AgentWindow::got_users_keys() {
@@ -648,7 +462,7 @@ bool AgentWindow::got_users_keys() {
                            history.user_typed_in(front.id) > std::max(run_.acted_from, run_.told_of_keys) &&
                            history.user_clicked_in(front.id) < run_.acted_from;
     if (!has_typed) return false;
-    claim_windows(windows_.list(), history);
+    run_.claim(now());
     return is_own(front); // else he has turned to it himself
 }
 
@@ -668,11 +482,11 @@ std::optional<std::string> AgentWindow::note_on_users_keys() {
 }
 
 bool AgentWindow::has_lost_keyboard() {
-    const DesktopHistory history = run_.history();
+    const DesktopNow now = this->now();
     const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (history.user_pressed_in(front.id) <= run_.acted_from || front.part_of_desktop) return false;
-    claim_windows(windows_.list(), history);
-    return !is_own(front);
+    if (now.history.user_pressed_in(front.id) <= run_.acted_from || front.part_of_desktop) return false;
+    run_.claim(now);
+    return run_.is_somebody_elses(front, now.history) || front.ours;
 }
 
 bool AgentWindow::has_user_worked_unseen(WindowId window) {

@@ -14,12 +14,7 @@
 namespace zizo {
 
 // The window that a run works in. Another run, the user or a program may put a different one to the front at
-// any time, and our own windows are never meant: what the run does must still reach its own.
-//
-// A run's own are the window that its task was given for; those that it has focused, opened, clicked in or
-// reached by its keys; their dialogs, and the windows that these belong to; those of programs that it has
-// started; and what the program of one of these opens right after the run has acted, unless the user has
-// pressed anything meanwhile. Every other window is taken for the user's. Looking changes nothing about this.
+// any time, and our own windows are never meant: what the run does must still reach its own (see RunWindows).
 class AgentWindow {
 public:
     AgentWindow(DesktopWindows& windows, DesktopState& run) : windows_(windows), run_(run) {}
@@ -35,10 +30,7 @@ public:
     bool is_own(const DesktopWindow& window) const;
     // When the user last pressed something in it or in a dialog of it.
     DesktopHistory::Time used_by_user(const DesktopWindow& window);
-    WindowId user_has_turned_to(const DesktopHistory& history);
     Result<> wait_for_turning_user();
-    // Its own only since the task was given there or it was looked at: whoever writes in it is the user.
-    bool is_untouched(WindowId window) const;
     bool has_started(const DesktopWindow& window); // its program
 
     // It has mouse and keyboard now. What has come since it last had them is sorted out first.
@@ -80,9 +72,8 @@ public:
     // He has clicked in one of his own since, which would get the run's next key.
     bool has_lost_keyboard();
 
-    // From now on that window gets it back at his first key, whatever the run is at. An open menu is left a
-    // moment for the next action.
-    void give_back_at_first_key();
+    // It has acted: from now on that window gets it back at his first key.
+    void end_action();
 
     // Whether he has clicked or typed there since the last picture, so that something else may be selected.
     // Said once: whoever asks tells the model.
@@ -97,34 +88,20 @@ public:
     SeenWindow* pictured_at(Point place); // none: what lies there is no window
 
 private:
+    DesktopNow now() { return {windows_, run_.history()}; }
     bool is_open(WindowId window);
-    bool is_new(const DesktopWindow& window) const;
-    bool is_users_dialog(const DesktopWindow& window, const DesktopHistory& history) const;
-    bool is_of_own_program(const DesktopWindow& window) const;
-    bool is_claimed(const DesktopWindow& window) const;
-    bool is_somebody_elses(const DesktopWindow& window) const;
-
-    void claim_windows(const std::vector<DesktopWindow>& open, const DesktopHistory& history);
-    bool belongs_to_own(const DesktopWindow& window, const std::vector<DesktopWindow>& open,
-                        const DesktopHistory& history);
-    bool came_up_by_itself(const DesktopWindow& window, const DesktopHistory::Change& opened,
-                           const DesktopHistory& history);
-    WindowId owner_of(const DesktopWindow& window);
-    WindowId origin_of(const DesktopWindow& window);
-    bool has_started_program_of(const DesktopWindow& window, const DesktopHistory::Change& opened);
-    DesktopHistory::Change opening_of(const DesktopWindow& window, const DesktopHistory& history) const;
+    DesktopHistory::Change coming_forward_of(const DesktopWindow& front, const DesktopHistory& history) const;
     bool was_led_to(const DesktopWindow& front, const DesktopHistory& history) const;
     bool was_brought_by_user(const DesktopWindow& front, const DesktopHistory& history) const;
-    DesktopHistory::Change coming_forward_of(const DesktopWindow& front, const DesktopHistory& history) const;
-    bool has_keyed_to(const DesktopWindow& front, const DesktopHistory& history);
-    bool may_be_meant(const DesktopWindow& front, const DesktopHistory& history) const;
-    void go_on_in(const DesktopWindow& window);
-    bool has_lost_window(const std::vector<DesktopWindow>& open);
-    void leave_lost_window(const std::vector<DesktopWindow>& open);
-    bool has_just_opened(const DesktopWindow& front);
+    bool has_keyed_to(const DesktopWindow& front, const DesktopNow& now) const;
+    bool may_be_meant(const DesktopWindow& front, const DesktopNow& now) const;
+    void go_on_in(const DesktopWindow& window, const DesktopNow& now);
+    bool has_lost_window(const DesktopNow& now) const;
+    void leave_lost_window(const DesktopNow& now);
+    bool has_just_opened(const DesktopWindow& front, const DesktopHistory& history) const;
 
-    bool may_keep_keyboard(const DesktopHistory& history);
-    void wait_for_keys_on_their_way();
+    void find_users_window(const DesktopNow& now, const DesktopWindow& front);
+    bool may_keep_keyboard(const DesktopNow& now);
     Result<> shows_what_was_seen(WindowId window);
     std::optional<bool> is_same_page(WindowId window);
     Result<Way> way_through_ours(Point place);

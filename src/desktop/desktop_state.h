@@ -1,12 +1,11 @@
 #pragma once
 
 #include "base/result.h"
-#include "desktop/first_key.h"
+#include "desktop/keyboard_loan.h"
 #include "desktop/picture.h"
 #include "platform/accessibility.h"
 #include "platform/desktop_windows.h"
 #include "platform/user_activity.h"
-#include "platform/users_keys.h"
 
 #include <atomic>
 #include <chrono>
@@ -19,9 +18,6 @@
 #include <vector>
 
 namespace zizo {
-
-class LateWindows; // desktop/late_windows.h
-class OpenMenu;    // desktop/open_menu.h
 
 // A control of another program as the model sees it.
 struct ElementRecord {
@@ -53,71 +49,32 @@ struct LastScreenshotRect {
     std::optional<Rect> shown; // none: no picture yet
 };
 
-struct SeenWindow {
-    WindowId id = 0;
-    Rect place;
-    std::string document{};      // what it shows, by its title
-    bool turned_by_user = false; // it shows another one by now, of which the run hasn't heard yet
-    std::chrono::steady_clock::time_point seen_at{};
-};
-
 // What one run knows of the desktop. Whatever others do there, it stays as this run has left it.
-struct DesktopState {
-    using Time = std::chrono::steady_clock::time_point;
-
-    struct OwnWindow {
-        WindowId window = 0;
-        std::string title;
-        std::uint32_t process = 0; // 0: unknown
-        WindowId owner = 0;        // of a dialog
-        bool opened = false;       // by the run: what is selected there has been by its program
-        bool came_up = false;      // while the run worked, and nothing else tells that it is its own
-        Time used{};               // last, by the run's keys or mouse
-    };
+struct DesktopState : RunWindows {
     bool has_begun = false;
     Time begun{};
-    std::optional<OwnWindow> target{}; // the window that it works in
-    std::vector<OwnWindow> own{};      // all that are its own (see AgentWindow)
-    std::uint32_t program_left = 0;    // by its process, whose window has closed while the run worked there
-    struct Opening {
-        Time from{}, until{};
-    };
-    std::vector<Opening> openings{}; // of programs
-    bool awaits_window = false;      // of the last one, which has shown none yet
+    bool awaits_window = false; // of the program that it has opened last, which has shown none yet
 
-    // All windows but ours, the topmost first: when it last acted or looked, and on its last picture.
-    std::vector<SeenWindow> windows{}, pictured_windows{};
-    WindowId in_front = 0; // likewise
+    std::vector<SeenWindow> pictured_windows{}; // on its last picture
+    WindowId in_front = 0;                      // when it last acted or looked
     Time looked_at{};
-    Time acted_from{}, acted_until{};  // its last action; when it began, before its first
     Time keyed{};                      // by its last action, of which the model has seen nothing yet
     bool went_through_desktop = false; // a menu of the desktop's or Alt+Tab, which lead to any window
     bool launcher_may_be_open = false; // which runs what is typed there; the run has pressed its keys
-    bool others_acted = false;         // since it last acted, another run had mouse and keyboard
     WindowId unclaimed =
-        0;              // in front when it last looked, and opened by the user or by what the run has done
-    WindowId users = 0; // that the user worked in when the run took the keyboard
+        0; // in front when it last looked, and opened by the user or by what the run has done
+
+    WindowId users = 0;                   // that the user worked in when the run took the keyboard
+    std::shared_ptr<KeyboardLoan> loan{}; // since it first did
     Time told_of_keys{};
     WindowId writes_in_cell = 0; // which would forget the text without the keyboard
     WindowId may_open_cell = 0;  // by its last action there; likewise it would close
-    // While the run has the keyboard, what he types waits for his window to have it again.
     std::function<std::shared_ptr<UsersKeys>()> hold_users_keys = [] { return nullptr; };
-    std::shared_ptr<UsersKeys> users_keys{};
-    std::weak_ptr<UsersKeys> keys_given_back{};  // and perhaps still on their way
-    std::shared_ptr<FirstKey> keeps_keyboard{};  // after its action, until his first key
-    std::shared_ptr<LateWindows> late_windows{}; // that would take the keyboard from him
-    std::shared_ptr<OpenMenu> menu{};            // since its last action
     std::function<void()> press_escape = [] {};
-    // Where he writes in that window. What it returns puts the caret back to there, and goes on then.
-    using PutBack = std::function<void(std::function<void()> then)>;
-    std::function<PutBack(const DesktopWindow&)> keep_caret = [](const DesktopWindow&) {
+    // Where he writes in that window.
+    std::function<KeyboardLoan::PutBack(const DesktopWindow&)> keep_caret = [](const DesktopWindow&) {
         return [](const std::function<void()>& then) { then(); };
     };
-    struct UsersCaret {
-        WindowId window = 0;
-        PutBack put_back{};
-    };
-    UsersCaret users_caret{};
 
     std::function<DesktopHistory()> history = [] { return DesktopHistory(); };
     std::function<std::string(WindowId)> page_address = [](WindowId) { return std::string(); };

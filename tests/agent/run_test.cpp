@@ -1012,8 +1012,7 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
     agent.tools.add("wait", [&](const ToolCallContext& context, const ToolArguments&) {
         keys->are_typed();
         EXPECT_TRUE(menu_closed.try_acquire_for(10s));
-        context.desktop.keeps_keyboard.reset();
-        EXPECT_EQ(keys->handed_to, letter.id);
+        EXPECT_TRUE(eventually([&] { return keys->handed_to == letter.id; }));
         return tool_ok("waited");
     });
     model.does([&] {

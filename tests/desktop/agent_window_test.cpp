@@ -1,5 +1,4 @@
 #include "desktop/agent_window.h"
-#include "desktop/open_menu.h"
 #include "desktop/open_windows.h"
 #include "support/eventually.h"
 #include "support/pretended_desktop.h"
@@ -33,6 +32,10 @@ protected:
     std::string title_in_front() {
         const auto came = window.come_to_front();
         return came ? windows.describe(windows.foreground()).title : came.error().sentence;
+    }
+
+    static bool are_handed_to(PretendedKeys& keys, WindowId window) {
+        return eventually([&] { return keys.handed_to != 0; }) && keys.handed_to.exchange(0) == window;
     }
 
     // ---- What happens after the run has acted
@@ -324,8 +327,7 @@ TEST_F(TheWindowOfARun, KeepsItsPlaceBesideAUserWhoOnlyWatches) {
         window.end_reply();
         EXPECT_EQ(windows.foreground(), is_asked ? password.id : letter.id);
         keys->are_typed();
-        run.keeps_keyboard.reset();
-        EXPECT_EQ(keys->handed_to, ours.id);
+        EXPECT_TRUE(are_handed_to(*keys, ours.id));
         closes(password);
         has_acted();
     }
@@ -352,8 +354,7 @@ TEST_F(TheWindowOfARun, LetsHimClickWhatHeSees) {
             past.windows[ours.id].clicked_in = std::chrono::steady_clock::now();
         }
         keys->are_typed();
-        run.keeps_keyboard.reset();
-        EXPECT_EQ(keys->handed_to, has_just_come_up ? ours.id : letter.id);
+        EXPECT_TRUE(are_handed_to(*keys, has_just_come_up ? ours.id : letter.id));
         has_acted();
     }
 }
@@ -373,8 +374,7 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
         window.end_reply();
         EXPECT_EQ(windows.foreground(), letter.id);
         keys->are_typed();
-        run.keeps_keyboard.reset();
-        EXPECT_EQ(keys->handed_to, film.id);
+        EXPECT_TRUE(are_handed_to(*keys, film.id));
         EXPECT_FALSE(windows.shows_menu) << "it would get his keys there too";
         has_acted();
     }
@@ -404,10 +404,9 @@ TEST_F(TheWindowOfARun, HandsHisKeysOnToTheWindowThatHeHasTurnedTo) {
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     ASSERT_TRUE(windows.activate(diary.id)); // as by the task bar
-    window.give_back_at_first_key();
+    window.end_action();
     keys->are_typed();
-    run.keeps_keyboard.reset();
-    EXPECT_EQ(keys->handed_to, diary.id);
+    EXPECT_TRUE(are_handed_to(*keys, diary.id));
 }
 
 TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
@@ -416,7 +415,7 @@ TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
     run.press_escape = [&] { windows.shows_menu = false; };
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
-    window.give_back_at_first_key();
+    window.end_action();
     windows.shows_menu = true;
     window.end_reply();
     EXPECT_TRUE(window.take_lost_menu());
@@ -432,14 +431,13 @@ TEST_F(TheWindowOfARun, SendsNothingToTheWindowBelowAMenuThatHisClickHasClosed) 
     user_clicks_in(film, 1s);
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
-    window.give_back_at_first_key();
+    window.end_action();
     windows.shows_menu = true;
-    ASSERT_TRUE(eventually([&] { return run.menu->was_open(); }));
+    ASSERT_TRUE(eventually([&] { return run.loan->has_menu(); }));
     past.user_pressed = past.windows[diary.id].clicked_in = std::chrono::steady_clock::now();
     windows.shows_menu = false;
     keys->are_typed();
-    run.keeps_keyboard.reset();
-    EXPECT_EQ(keys->handed_to, diary.id) << "there he has clicked";
+    EXPECT_TRUE(are_handed_to(*keys, diary.id)) << "there he has clicked";
     EXPECT_THAT(title_in_front(), HasSubstr("the menu that you had open has closed"));
     EXPECT_EQ(title_in_front(), "Letter");
 }

@@ -145,7 +145,7 @@ RunEnd drive_run(const RunServices& services, DriveRunInput input) {
     services.files.begin(run.id, run.project_folder);
     tell_plan(run); // that of an earlier run, which this one resumes
     RunEnd end = work(run);
-    if (run.desktop.keeps_keyboard) AgentWindow(services.windows, run.desktop).give_keyboard_back();
+    AgentWindow(services.windows, run.desktop).give_keyboard_back();
     const bool can_go_on = end.kind == RunEnd::Kind::cancelled || end.kind == RunEnd::Kind::incomplete;
     if (can_go_on) services.runs.keep_mandate(run.mandate);
     const auto file_lines = services.files.end(run.id);

@@ -64,7 +64,7 @@ Pause pause_that_ends_it(const RunServices& services, DesktopState& desktop) {
     Pause pause{quiet};
     for (const auto& [id, past] : history.windows) {
         const DesktopWindow where = services.windows.describe(id);
-        if (window.is_own(where) && !window.is_untouched(id)) continue;
+        if (window.is_own(where) && !desktop.is_untouched(id)) continue;
         const auto patience = std::chrono::ceil<Milliseconds>(past.works_since + patience_with_work - now);
         if (patience <= 0ms) continue;
         if (now - past.typed_in < DesktopHistory::long_pause) return {DesktopHistory::long_pause, patience};

@@ -3,7 +3,6 @@
 #include "agent/run/calls/desktop_gate.h"
 #include "desktop/agent_window.h"
 #include "desktop/app_text.h"
-#include "desktop/first_key.h"
 
 #include <algorithm>
 #include <atomic>
@@ -57,7 +56,7 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     };
     desktop.press_escape = services.press_escape;
     desktop.hold_users_keys = services.hold_users_keys;
-    desktop.keep_caret = [&services](const DesktopWindow& users) -> DesktopState::PutBack {
+    desktop.keep_caret = [&services](const DesktopWindow& users) -> KeyboardLoan::PutBack {
         auto put_back = services.keep_caret(users);
         if (!put_back) return [](const std::function<void()>& then) { then(); };
         return [&workers = services.workers, put_back](const std::function<void()>& then) {
@@ -85,10 +84,6 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
             outcome.data["users_keys"] = *note;
         return outcome;
     };
-    const auto has_acted = [&] {
-        desktop.acted_until = system_clock().steady_now();
-        window.give_back_at_first_key(); // it may take seconds until all is seen that has come of it
-    };
     std::optional<InputLease::Hold> input;
     const auto take_input = [&]() -> Result<> {
         input.emplace(TRY(wait_for_input(services, context, how.patience_with_user, how.when_user_is_busy)));
@@ -101,7 +96,7 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
             std::exchange(desktop.with_input, [&](const DesktopState::Ask& act) -> Result<> {
                 TRY(take_input());
                 auto done = act();
-                has_acted();
+                window.end_action(); // it may take seconds until all is seen that has come of it
                 input.reset();
                 return done;
             });
@@ -113,7 +108,7 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     if (const auto taken = take_input(); !taken) return looked_at(has_waited_in_vain(taken.error()));
     if (how.look_beforehand)
         if (const auto seen = how.look_beforehand(); !seen) {
-            has_acted();
+            window.end_action();
             return looked_at(tool_error(seen.error()));
         }
     std::stop_source any_stop; // the run's, or for the user's keys
@@ -121,31 +116,21 @@ ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContex
     ToolCallContext interruptible = context;
     interruptible.stop = any_stop.get_token();
     const auto hear_first_key = [&] {
-        const auto heard = [&any_stop, &windows = services.windows, users = desktop.users,
-                            keys = desktop.users_keys] {
-            if (windows.foreground() == users)
-                keys->hand_on();
-            else
-                any_stop.request_stop();
-        };
-        return std::make_unique<FirstKey>(
-            desktop.users_keys, [] { return keys_may_wait; }, heard);
+        desktop.loan->break_off_at_first_key([&any_stop] { any_stop.request_stop(); });
     };
-    auto first_key = hear_first_key();
+    hear_first_key();
     const auto as_before =
         std::exchange(desktop.without_input, [&](const DesktopState::Ask& ask) -> Result<> {
-            first_key.reset();
             window.give_keyboard_back();
             input.reset();
             TRY(ask());
             TRY(take_input());
-            first_key = hear_first_key();
+            hear_first_key();
             return {};
         });
     ToolOutcome outcome = tool.execute_tool(interruptible, args);
-    first_key.reset();
     desktop.without_input = as_before;
-    has_acted();
+    window.end_action();
     const bool is_broken_off = any_stop.stop_requested() && !context.stop.stop_requested();
     if (is_broken_off && outcome.failure_kind == FailureKind::stopped)
         outcome =

@@ -1,18 +1,15 @@
-#include "desktop/late_windows.h"
+#include "desktop/keyboard_loan.h"
+#include "support/pretended_desktop.h"
 #include "support/test_keyboard.h"
 #include "support/test_windows.h"
 #include "support/virtual_desktop.h"
 
 #include <gtest/gtest.h>
-#include <xkbcommon/xkbcommon-keysyms.h>
-
-#include <atomic>
-#include <optional>
 
 namespace zizo {
 namespace {
 
-TEST(LateWindows, leave_the_keyboard_to_him_who_writes) {
+TEST(KeyboardLoan, leaves_the_keyboard_to_him_who_writes_whatever_the_run_opens_late) {
     VirtualDesktop desktop;
     const auto activity = desktop_user_activity();
     const auto windows = desktop_windows();
@@ -31,28 +28,23 @@ TEST(LateWindows, leave_the_keyboard_to_him_who_writes) {
     };
     ASSERT_TRUE(windows->activate(letter.window()));
     ASSERT_TRUE(has_come_forward(letter.window()));
-    std::atomic<int> looks = 0;
-    DesktopState run;
-    run.history = [&] {
-        ++looks;
-        return activity->history();
-    };
+    RunWindows run;
     run.own = {{.window = form.window(), .title = "Form", .process = std::uint32_t(getpid())}};
-    run.users = letter.window();
     run.acted_from = std::chrono::steady_clock::now();
-    std::optional<LateWindows> late(std::in_place, *windows, run);
+    PretendedWindows nobody_types;
+    KeyboardLoan loan(
+        *windows, [&] { return activity->history(); }, [] {});
+    loan.take(letter.window(), std::make_shared<PretendedKeys>(nobody_types));
+    EXPECT_FALSE(loan.end(run, true)) << "he has it already";
     XConnection of_form;
     const WindowId dialog = open_window(of_form, {.title = "Export to"});
     EXPECT_TRUE(has_come_forward(dialog));
     EXPECT_TRUE(comes_forward(letter.window()));
 
-    TestKeyboard().press({XKB_KEY_a});
-    ASSERT_TRUE(eventually([&] { return activity->history().user_pressed > run.acted_from; }));
-    const OtherProgram diary{{.title = "Diary"}};
-    EXPECT_TRUE(has_come_forward(diary.window()));
-    EXPECT_TRUE(eventually([&] { return looks > 1; }));
-    late.reset();
-    EXPECT_EQ(windows->foreground(), diary.window()) << "he may have opened it";
+    const OtherProgram guard{{.title = "Password"}};
+    EXPECT_TRUE(has_come_forward(guard.window()));
+    loan.leave_keys_waiting(false);
+    EXPECT_EQ(windows->foreground(), guard.window()) << "another program has asked him";
 }
 
 } // namespace

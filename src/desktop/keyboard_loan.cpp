@@ -1,0 +1,253 @@
+#include "desktop/keyboard_loan.h"
+
+#include "base/clock.h"
+
+#include <utility>
+
+namespace zizo {
+
+namespace {
+
+constexpr Milliseconds between_looks = 10ms;
+// As long as programs take to open what they were asked for, and a menu to come up.
+constexpr Milliseconds time_to_open = 3s, time_to_open_menu = 300ms;
+
+DesktopHistory::Time now_on_clock() { return system_clock().steady_now(); }
+
+} // namespace
+
+KeyboardLoan::KeyboardLoan(DesktopWindows& windows, std::function<DesktopHistory()> history,
+                           std::function<void()> press_escape)
+    : windows_(windows), history_(std::move(history)), press_escape_(std::move(press_escape)),
+      listener_([this](const std::stop_token& stop) { listen(stop); }) {}
+
+// ---- What the run does
+
+void KeyboardLoan::leave_keys_waiting(bool is_choosing) {
+    constexpr Milliseconds longest_way = 1s;
+    std::unique_lock held(lock_);
+    state_ = State::idle;
+    const auto are_on_their_way = [&] {
+        return !on_their_way_.expired() || (keys_ && keys_->have_waited() > 0ms);
+    };
+    const auto end = now_on_clock() + longest_way;
+    while (!is_choosing && are_on_their_way() && now_on_clock() < end)
+        changed_.wait_for(held, between_looks);
+}
+
+void KeyboardLoan::take(WindowId users, std::shared_ptr<UsersKeys> keys) {
+    const std::lock_guard held(lock_);
+    users_ = users;
+    keys_ = std::move(keys);
+    is_out_ = true;
+}
+
+void KeyboardLoan::keep_caret(WindowId window, PutBack put_back) {
+    const std::lock_guard held(lock_);
+    caret_in_ = window;
+    put_caret_back_ = std::move(put_back);
+}
+
+void KeyboardLoan::break_off_at_first_key(std::function<void()> break_off) {
+    const std::lock_guard held(lock_);
+    break_off_ = std::move(break_off);
+    enter(State::acts);
+}
+
+void KeyboardLoan::end_at_first_key(const RunWindows& run, Until until) {
+    const std::lock_guard held(lock_);
+    run_ = run;
+    until_ = until;
+    if (until == Until::next_action) menu_ = {windows_.foreground(), now_on_clock()};
+    enter(State::rests);
+}
+
+bool KeyboardLoan::end(const RunWindows& run, bool is_writing) {
+    const std::lock_guard held(lock_);
+    run_ = run;
+    const bool held_keys = keys_ != nullptr, is_back = give_back();
+    enter(held_keys && is_writing ? State::over : State::idle);
+    return is_back;
+}
+
+void KeyboardLoan::end_for_another_run() {
+    const std::lock_guard held(lock_);
+    (void)give_back();
+    state_ = State::idle;
+}
+
+bool KeyboardLoan::is_out() {
+    const std::lock_guard held(lock_);
+    return is_out_;
+}
+
+Milliseconds KeyboardLoan::have_waited() {
+    const std::lock_guard held(lock_);
+    return keys_ ? keys_->have_waited() : 0ms;
+}
+
+std::shared_ptr<UsersKeys> KeyboardLoan::keys() {
+    const std::lock_guard held(lock_);
+    return keys_;
+}
+
+bool KeyboardLoan::has_menu() {
+    const std::lock_guard held(lock_);
+    return menu_.was_open;
+}
+
+bool KeyboardLoan::take_lost_menu() {
+    constexpr Milliseconds until_it_is_known_why = 500ms;
+    std::unique_lock held(lock_);
+    const auto end = now_on_clock() + until_it_is_known_why;
+    while (!menu_.is_lost && menu_.was_open && !windows_.has_open_menu(menu_.window) && now_on_clock() < end)
+        changed_.wait_for(held, between_looks);
+    return std::exchange(menu_.is_lost, false);
+}
+
+void KeyboardLoan::forget_menu() {
+    const std::lock_guard held(lock_);
+    menu_ = {};
+}
+
+// ---- What its thread looks for
+
+void KeyboardLoan::enter(State state) {
+    state_ = state;
+    since_ = now_on_clock();
+    changed_.notify_all();
+}
+
+void KeyboardLoan::listen(const std::stop_token& stop) {
+    std::unique_lock held(lock_);
+    const auto is_needed = [&] { return state_ != State::idle || menu_.window != 0; };
+    while (changed_.wait(held, stop, is_needed) && !stop.stop_requested()) {
+        if (menu_.window != 0) look_at_menu();
+        if (state_ == State::over)
+            look_for_late_window();
+        else if (state_ != State::idle && keys_)
+            look_at_keys();
+        changed_.wait_for(held, stop, between_looks, [] { return false; });
+    }
+}
+
+void KeyboardLoan::look_at_menu() {
+    constexpr Milliseconds until_click_is_known = 150ms;
+    const bool is_open = windows_.foreground() == menu_.window && windows_.has_open_menu(menu_.window);
+    const auto now = now_on_clock();
+    if (is_open) {
+        menu_.was_open = true;
+        menu_.seen = now;
+    } else if (!menu_.was_open) {
+        if (now > menu_.begun + time_to_open) menu_ = {};
+    } else if (now > menu_.seen + until_click_is_known) {
+        menu_.is_lost = history_().user_pressed > menu_.begun;
+        menu_.was_open = false;
+        if (menu_.is_lost) menu_.window = 0;
+    }
+}
+
+void KeyboardLoan::look_at_keys() {
+    const Milliseconds waited = keys_->have_waited();
+    if (waited == 0ms) return;
+    const auto may_be_choosing = [&] {
+        return until_ == Until::next_action &&
+               (now_on_clock() < since_ + time_to_open_menu || windows_.has_open_menu(windows_.foreground()));
+    };
+    const bool acts = state_ == State::acts;
+    if (waited <= keys_may_wait && (acts || may_be_choosing())) return;
+    state_ = State::idle;
+    if (!acts)
+        (void)give_back();
+    else if (windows_.foreground() == users_)
+        keys_->hand_on();
+    else
+        break_off_();
+}
+
+// That would take the keyboard from him. What another program asks him keeps it until he writes on.
+void KeyboardLoan::look_for_late_window() {
+    if (now_on_clock() > since_ + time_to_open) return void(state_ = State::idle);
+    const DesktopWindow front = windows_.describe(windows_.foreground());
+    if (front.id == 0 || front.id == users_) return;
+    const DesktopNow now(windows_, history_());
+    if (run_.has_come_for_run(front, users_, now)) return void(give_back());
+    state_ = State::idle;
+}
+
+// ---- Back to him
+
+bool KeyboardLoan::give_back() {
+    is_out_ = false;
+    const DesktopNow now(windows_, history_());
+    const DesktopWindow front = windows_.describe(windows_.foreground());
+    const auto keys = std::exchange(keys_, nullptr);
+    on_their_way_ = keys;
+    if (keys && keys->is_only_a_click()) {
+        const WindowId meant = meant_by_click(front.id);
+        if (meant != 0 && meant != front.id) (void)windows_.activate(meant);
+        keys->hand_on();
+        return false;
+    }
+    if (const WindowId turned_to = run_.user_has_turned_to(users_, now)) users_ = turned_to;
+    const bool writes = keys && keys->have_waited() > 0ms;
+    const auto is_in_his_way = [run = run_, users = users_, writes](const DesktopWindow& window,
+                                                                    const DesktopNow& now) {
+        return run.has_come_for_run(window, users, now) ||
+               (writes && run.has_come_unasked(window, users, now));
+    };
+    const DesktopWindow* const his = now.find(users_);
+    bool is_back = false;
+    if (his && !his->minimized && is_in_his_way(front, now)) {
+        if (windows_.has_open_menu(front.id)) {
+            menu_.is_lost = menu_.window != 0;
+            close_menus(front.id);
+        }
+        is_back = windows_.activate(users_).has_value();
+    }
+    const auto hand_on = [&windows = windows_, history = history_, is_in_his_way, users = users_, keys,
+                          is_back] {
+        // What the run has asked its program for may have opened in this moment.
+        if (is_back && is_in_his_way(windows.describe(windows.foreground()), DesktopNow(windows, history())))
+            (void)windows.activate(users);
+        if (keys) keys->hand_on();
+    };
+    if (is_back && caret_in_ == users_)
+        put_caret_back_(hand_on);
+    else
+        hand_on();
+    return is_back;
+}
+
+// One that is open may hold all keys, whatever window is in front.
+void KeyboardLoan::close_menus(WindowId window) {
+    constexpr int deepest = 4;
+    constexpr Milliseconds time_to_close = 300ms;
+    for (int level = 0; level < deepest && windows_.has_open_menu(window); ++level) {
+        const auto open = windows_.popups_of(window);
+        press_escape_();
+        for (auto waited = 0ms; windows_.has_open_menu(window) && windows_.popups_of(window) == open;
+             waited += between_looks) {
+            if (waited >= time_to_close) return; // it takes no Escape, and the next would go to the window
+            system_clock().sleep(between_looks);
+        }
+    }
+}
+
+// None: what lies at that place now. What has come up a moment ago may lie over the one that he saw there.
+WindowId KeyboardLoan::meant_by_click(WindowId front) {
+    constexpr Milliseconds time_to_notice = 1s, time_to_hear = 100ms;
+    for (auto waited = 0ms; waited < time_to_hear; waited += between_looks) {
+        const DesktopHistory now = history_();
+        const auto known = now.windows.find(front);
+        const auto came_up =
+            known == now.windows.end() ? DesktopHistory::Time() : known->second.came_forward.at;
+        if (came_up < now_on_clock() - time_to_notice) return 0;
+        for (const auto& [id, past] : now.windows)
+            if (past.clicked_in > came_up) return id;
+        system_clock().sleep(between_looks);
+    }
+    return 0;
+}
+
+} // namespace zizo
