@@ -1,6 +1,7 @@
 // 1,000 mixed characters typed into other programs, or pasted, as the agent does with long texts.
 
 #include "base/text.h"
+#include "desktop/agent_window.h"
 #include "measure.h"
 #include "support/accessible_desktop.h"
 #include "support/chinese_input.h"
@@ -117,10 +118,32 @@ private:
     Hands hands_;
 };
 
+// Before the first key after the user has turned to another program.
+void measure_coming_back() {
+    const OpenProgram editor({"mousepad", "--disable-server"}, "Mousepad");
+    Hands hands;
+    AgentWindow window(*hands.windows, hands.seen);
+    const WindowId own = hands.windows->foreground();
+    window.begin_in(own);
+    const OpenProgram film({"xterm", "-title", "Film"}, "Film");
+    const WindowId users = hands.windows->foreground();
+    double slowest = 0;
+    for (int time = 0; time < 5; ++time) {
+        EXPECT_TRUE(hands.windows->activate(users));
+        const Stopwatch watch;
+        EXPECT_TRUE(window.come_to_front());
+        slowest = std::max(slowest, watch.milliseconds());
+        EXPECT_EQ(hands.windows->foreground(), own);
+    }
+    print_row("a run's window comes back before its first key", fmt::format("{:.0f} ms", slowest), "100 ms",
+              "-");
+}
+
 void measure() {
     AccessibleDesktop desktop;
     TestFolder folder;
     setenv("LC_ALL", "C.UTF-8", 1);
+    measure_coming_back();
     TypingBench bench;
     {
         const OpenProgram editor({"mousepad", "--disable-server"}, "Mousepad");

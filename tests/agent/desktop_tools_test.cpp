@@ -336,6 +336,7 @@ TEST_F(DesktopTools, LeaveACellOpenForTheNextReply) {
         windows.windows = {list, diary};
         AgentWindow window(windows, run.desktop);
         window.set_agent_target_window(list.id, list.title);
+        window.begin_to_act();
         run.desktop.screenshot.shown = Rect{0, 0, 1000, 1000};
         call(tool, std::move(arguments));
         run.desktop.users = diary.id; // who only reads there

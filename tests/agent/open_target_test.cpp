@@ -112,5 +112,23 @@ TEST(OpenTools, BringWhatOpensBeforeOurOwnWindow) {
     EXPECT_EQ(windows.foreground(), 3u) << "a new tab in a window that was there";
 }
 
+// His diary takes its time, and comes up while the run waits for its letter.
+TEST(OpenTools, TakeNothingForWhatTheyHaveOpenedThatTheUserHasStartedBefore) {
+    HurriedClock clock;
+    PretendedWindows windows;
+    windows.windows = {{.id = 1, .title = "Zuze Vuvurar", .ours = true}};
+    windows.starts[30] = {std::chrono::steady_clock::now() - 1s, false};
+    ToolCalls run;
+    const auto open = [&](const std::string&, const std::string&) -> Result<> {
+        windows.starts[40] = {std::chrono::steady_clock::now(), true};
+        windows.windows.insert(windows.windows.begin(), {.id = 3, .title = "Diary", .process = 30});
+        windows.windows.push_back({.id = 4, .title = "Letter", .process = 40});
+        return {};
+    };
+    add_open_tools(run.tools, {{}, open}, windows, clock);
+    run.call("open_app", {{"target", "writer"}});
+    EXPECT_EQ(windows.foreground(), 4u);
+}
+
 } // namespace
 } // namespace zizo

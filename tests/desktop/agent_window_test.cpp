@@ -261,6 +261,39 @@ TEST_F(TheWindowOfARun, LeavesTheUserTheDialogThatHeOpensInTheOneItWasGiven) {
     EXPECT_TRUE(window.is_own(question)) << "it may be the answer to what the run has done there";
 }
 
+// He has opened it before the run acted, and it took its time.
+TEST_F(TheWindowOfARun, IsHisAsSoonAsHeWritesInWhatHasOnlyComeUp) {
+    const DesktopWindow diary{.id = 11, .title = "Diary", .program = "writer", .process = 70};
+    for (const bool run_has_used_it : {false, true}) {
+        SCOPED_TRACE(run_has_used_it);
+        opens(diary, 800ms);
+        window.look_around();
+        EXPECT_EQ(title_in_front(), "Diary");
+        if (run_has_used_it) window.note_use(diary.id);
+        past.user_pressed = past.windows[diary.id].typed_in = std::chrono::steady_clock::now();
+        if (run_has_used_it) {
+            EXPECT_TRUE(window.is_own(diary));
+        } else {
+            EXPECT_THAT(title_in_front(), HasSubstr("\"Diary\" that you worked in is the user's"));
+            EXPECT_EQ(title_in_front(), "Letter");
+        }
+        closes(diary);
+        window.look_around();
+        has_acted();
+    }
+}
+
+TEST_F(TheWindowOfARun, IsTheDialogThatItsLastKeyHasOpenedInTheSameReply) {
+    run.keyed = acted + 100ms;
+    window.look_around(AgentWindow::Shown::nothing);
+    opens(question, 300ms);
+    EXPECT_EQ(title_in_front(), "Save changes?") << "as after Ctrl+S";
+    closes(question);
+    window.look_around();
+    opens(question, 300ms);
+    EXPECT_THAT(title_in_front(), HasSubstr("has opened since you last looked")) << "the next reply";
+}
+
 TEST_F(TheWindowOfARun, IsTheOneOfTheProgramThatItHasStarted) {
     const DesktopWindow slow{.id = 13, .title = "Sheet", .program = "calc", .process = 130},
         notes{.id = 14, .title = "Notes", .program = "notes", .process = 140};

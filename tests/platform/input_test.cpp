@@ -318,6 +318,7 @@ TEST(Typing, reaches_no_other_window_than_the_one_it_is_meant_for) {
 
     EXPECT_FALSE(input->type_text("b", {}, letter.window()));
     EXPECT_FALSE(input->press(std::array{*key_named("enter")}, letter.window()));
+    EXPECT_FALSE(input->type_text("b", {}, {letter.window(), true})) << "it was there before";
     EXPECT_TRUE(input->type_text("c", {}, desktop_windows()->foreground()));
     EXPECT_TRUE(eventually([&] { return typed().contains('c'); }));
     EXPECT_THAT(typed(), testing::MatchesRegex("a+c"));
