@@ -138,6 +138,12 @@ test.each([
     ["Thier freind has a apple. Its been there on monday.", "Their friend has an apple. It's been there on Monday."],
     ["We stayed at home. then it rained.", "We stayed at home. Then it rained."],
     ["It was better then that , and it should of gone.", "It was better than that, and it should have gone."],
+    ["I ran 10 km and im tired, so i dont think i can come on monday", "I ran 10 km and I'm tired, so I don't think I can come on Monday"],
+    ["Pls send me the doc asap, i dont have it on my laptop.", "Pls send me the doc asap, I don't have it on my laptop."],
+    ["It is a honour to know frobnix, my neighbour, and i dont say that often.", "It is an honour to know frobnix, my neighbour, and I don't say that often."],
+    ["let me know if you recieved teh parcel\nfrom monday on i work at home", "let me know if you received the parcel\nfrom Monday on I work at home"],
+    ["@Tom did you recieve teh invoice\n#general is definately right", "@Tom did you receive the invoice\n#general is definitely right"],
+    ["bring teh cake;\nif i see teh others, i say so", "bring the cake;\nif I see the others, I say so"],
 ])('"Fix" mends the sure mistakes in %j', async (text, mended) => {
     expect(await fixedUnseen(text)).toBe(mended);
 });
@@ -160,6 +166,7 @@ test.each([
     "The video uses the Theora format, so search for theora.",
     "for i in items:\n    recieve(i)\nif (late ? a : b) return;",
     "if ! test_have_prereq PERL\nnocase ?\n    options.dot ?\n    : options.late ? first\nk,keep-going",
+    "public static teh thing;\nlet teh;\n@teh\n$teh is it\nteh => it\nfrom . import it",
     "See [the plan](#whats-the-plan).",
     "since\nfor\nfor\nfrom\nfrom\nat",
     "When the reader is done with\nwith it, we should\nof course begin.",

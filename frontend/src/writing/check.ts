@@ -2,7 +2,7 @@ import type { Dictionary } from "./dictionary";
 import { type CheckOptions, dedupe, type Issue } from "./issue";
 import { checkRules } from "./rules/run";
 import { spellingIssue, unknownWords } from "./spelling";
-import { unseenMends } from "./unseen";
+import { autocorrectOnlyInProse } from "./unseen";
 
 export interface Progress {
     soFar(issues: Issue[]): void;
@@ -28,8 +28,7 @@ export async function check(
             .map(({ offset }) => offset),
     );
     const unknown = unknownWords(text, dictionary, options).filter(({ offset }) => !explained.has(offset));
-    const withUnseenMends = unseenMends(text, unknown);
-    const found = () => withUnseenMends(dedupe(issues));
+    const found = () => autocorrectOnlyInProse(dedupe(issues), text, unknown);
 
     for (const word of unknown) {
         if (progress && performance.now() > pauseAt) {

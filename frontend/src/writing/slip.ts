@@ -51,6 +51,8 @@ function isMadeOfWords(word: string, dictionary: Dictionary): boolean {
     return false;
 }
 
+export const isOtherEnglish = (word: string) => correctWords.has(word.toLowerCase());
+
 export function isClearSlip(word: string, meant: string, dictionary: Dictionary): boolean {
     if (word.length < shortest || !/^[a-z]+$/.test(word) || correctWords.has(word)) return false;
     const near = dictionary

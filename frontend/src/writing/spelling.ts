@@ -12,6 +12,7 @@ export interface UnknownWord extends Span {
     isTerm: boolean; // it comes again and again, as a name, or as part of something longer: nobody's slip
 }
 
+export const wordPattern = /[\p{L}\p{M}]+(?:['’]\p{L}+)*/gu;
 const longestWord = 50; // nothing longer is a slip of the hand
 const mostSlips = 2; // alike in one text
 
@@ -29,7 +30,7 @@ export function unknownWords(
         dictionary.knows(word) ||
         dictionary.knows(word.toLowerCase());
 
-    const words = [...text.matchAll(/[\p{L}\p{M}]+(?:'\p{L}+)*/gu)];
+    const words = [...text.matchAll(wordPattern)];
     const times = new Map<string, number>();
     for (const [word] of words) times.set(word, (times.get(word) ?? 0) + 1);
     const isAlsoName = (word: string) =>
@@ -47,7 +48,7 @@ export function unknownWords(
     });
 }
 
-function opensSentence(text: string, offset: number): boolean {
+export function opensSentence(text: string, offset: number): boolean {
     const before = text.slice(Math.max(0, offset - 40), offset);
     return /(?:^|[.!?:\n"“‘([{])\s*$/.test(before) && !/\b(?:Mr|Mrs|Ms|Dr|Prof)\.\s*$/.test(before);
 }
