@@ -172,7 +172,7 @@ std::string FileGate::what_much_is_deleted() const {
 
 // As far as the line names all of it.
 bool FileGate::deletes_only_its_own() const {
-    const auto deleted =
+    auto deleted =
         paths_ | std::views::filter([](const ChangedPath& changed) { return changed.how == How::deleted; });
     return is_command_ && line_of(call_).text().find_first_of("$`") == std::string::npos &&
            !deleted.empty() &&
