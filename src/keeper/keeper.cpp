@@ -1,9 +1,6 @@
 // Is loaded into the programs that a command of the agent's starts. Nobody can tell beforehand what a script
-// or a converter does to the user's files, so they tell it here: in the folder that ZIZO_KEPT_IN names,
-// a file stands under its number, as it was before one of them deleted, replaced or changed it. Links beside
-// it lead to where it lay (.of, .git where git replaced it, .may where that can only be suspected), and to
-// where others were made (.new, .more), named (.name) or moved (.was, .now). How old one is (.done) tells
-// until when a program wrote.
+// or a converter does to the user's files, so they tell it here: in the folder that ZIZO_KEPT_IN names they
+// keep each file as it was before one of them deletes, replaces or changes it, and note what they do.
 //
 // What can't be kept is lost as it would be without us: no program ever fails through this.
 #include "kept_file.h"
@@ -16,7 +13,9 @@
 
 #include <cstdarg>
 #include <cstddef>
+#include <ctime>
 #include <dlfcn.h>
+#include <limits>
 #include <spawn.h>
 #include <type_traits>
 #include <utility>
@@ -24,126 +23,94 @@
 
 namespace {
 
+using keeper::Deed;
 using keeper::File;
-using enum File::Loss;
 using enum File::Links;
 
 template<class Remove>
 int remove_watched(int folder, const char* path, const Remove& remove) {
     if (keeper::is_forbidden(folder, path)) return -1;
-    const int error = errno;
     const File file(folder, path, stay);
-    file.keep(of_name);
-    errno = error;
+    file.note(Deed::removes);
     const int failed = remove();
-    const int outcome = errno;
-    if (failed == 0) file.is_gone();
-    errno = outcome;
+    if (failed != 0) file.note(Deed::fails);
     return failed;
-}
-
-template<class Truncate>
-int truncate_watched(const char* path, const Truncate& truncate) {
-    if (keeper::is_forbidden(AT_FDCWD, path)) return -1;
-    const int error = errno;
-    File(AT_FDCWD, path, are_followed).keep(of_content);
-    errno = error;
-    return truncate();
-}
-
-bool is_open(int file) { return file >= 0; }
-bool is_open(const FILE* file) { return file != nullptr; }
-
-int nothing(int) { return -1; }
-FILE* nothing(FILE*) { return nullptr; }
-
-// By their numbers in this program. Some close theirs past us, so a number may come back for another file.
-bool is_being_written[1024];
-void is_opened(int file, bool is_written) {
-    if (file >= 0 && file < int(sizeof is_being_written)) is_being_written[file] = is_written;
-}
-void is_opened(FILE* file, bool is_written) {
-    if (file) is_opened(fileno(file), is_written);
-}
-bool ends_writing(int file) {
-    return file >= 0 && file < int(sizeof is_being_written) && std::exchange(is_being_written[file], false);
-}
-void note_end_of_writing(int file) {
-    const int error = errno;
-    File(file).is_written();
-    errno = error;
-}
-
-// The time that a program gives a file isn't that of its last writing.
-int set_time_watched(int failed, int folder, const char* path) {
-    if (failed != 0) return failed;
-    const int error = errno;
-    File(folder, path, are_followed).is_written();
-    errno = error;
-    return 0;
-}
-
-template<class Open>
-auto open_watched(int folder, const char* path, bool writes, const Open& open) {
-    if (keeper::is_forbidden(folder, path)) return nothing(decltype(open())());
-    if (!writes) {
-        const auto opened = open();
-        is_opened(opened, false);
-        return opened;
-    }
-    const int error = errno;
-    File file(folder, path, are_followed);
-    file.keep(of_content);
-    errno = error;
-    const auto opened = open();
-    const int outcome = errno;
-    if (is_open(opened) && file.is_missing()) file.is_made();
-    is_opened(opened, file.is_ours());
-    errno = outcome;
-    return opened;
 }
 
 template<class Rename>
 int rename_watched(int folder, const char* from, int new_folder, const char* to, const Rename& rename) {
     if (keeper::is_forbidden(folder, from) || keeper::is_forbidden(new_folder, to)) return -1;
-    const int error = errno;
-    const File file(folder, from, stay), place(new_folder, to, stay);
-    place.keep(of_name);
-    errno = error;
+    const File file(folder, from, stay), replaced(new_folder, to, stay);
+    replaced.note(Deed::removes);
     const int failed = rename();
-    const int outcome = errno;
-    if (failed == 0) {
-        place.is_gone();
-        file.is_called(place);
-    }
-    errno = outcome;
+    if (failed == 0)
+        File(new_folder, to, stay).note(Deed::renames, file);
+    else
+        replaced.note(Deed::fails);
     return failed;
 }
 
-template<class Make>
-int make_watched(int folder, const char* path, const Make& make) {
-    const int error = errno;
-    File made(folder, path, stay);
-    errno = error;
-    const int failed = make();
-    const int outcome = errno;
-    if (failed == 0 && made.is_missing()) made.is_made();
-    errno = outcome;
+// Before its content or its mode changes.
+template<class Change>
+int change_watched(const File& file, Deed::Kind kind, const Change& change) {
+    file.note(kind);
+    return change();
+}
+
+int make_watched(int failed, int folder, const char* path) {
+    if (failed == 0) File(folder, path, stay).note(Deed::makes);
     return failed;
 }
 
-bool is_open(const char* folder) { return folder != nullptr; }
+// By their numbers in this program. Some close theirs past us, so a number may come back for another file.
+enum class Writing : char { none, into_old, into_new } is_being_written[1024];
+void is_opened(int file, Writing writing) {
+    if (file >= 0 && file < int(sizeof is_being_written)) is_being_written[file] = writing;
+}
+Writing writing_into(int file) {
+    return file >= 0 && file < int(sizeof is_being_written) ? is_being_written[file] : Writing::none;
+}
+void ends_writing(int file) { is_opened(file, Writing::none); }
+void closes(int file) {
+    if (const Writing writing = writing_into(file); writing != Writing::none)
+        File::note_end_of_writing(file, writing == Writing::into_new);
+    ends_writing(file);
+}
+
+int number_of(int file) { return file; }
+int number_of(FILE* file) { return file ? fileno(file) : -1; }
+int nothing(int) { return -1; }
+FILE* nothing(FILE*) { return nullptr; }
+
+template<class Open>
+auto open_watched(int folder, const char* path, bool writes, bool must_be_new, const Open& open) {
+    if (keeper::is_forbidden(folder, path)) return nothing(decltype(open())());
+    const File file(folder, writes && !must_be_new ? path : nullptr, are_followed);
+    const bool is_noted = file.note(Deed::writes);
+    const auto opened = open();
+    const int number = number_of(opened);
+    const bool is_new = number >= 0 && (file.is_missing() || must_be_new) && File(number).note(Deed::makes);
+    is_opened(number, is_new ? Writing::into_new : is_noted ? Writing::into_old : Writing::none);
+    return opened;
+}
 
 // Made within the C library, where nobody sees it.
-template<class Make>
-auto make_by_pattern(char* pattern, const Make& make) {
-    const auto made = make();
-    const int outcome = errno;
-    if (is_open(made)) File(AT_FDCWD, pattern, stay).is_made();
-    if constexpr (std::is_same_v<decltype(make()), int>) is_opened(made, true);
-    errno = outcome;
-    return made;
+int make_by_pattern(int opened, const char* path) {
+    is_opened(opened, Writing::into_new);
+    return make_watched(opened < 0, AT_FDCWD, path) == 0 ? opened : -1;
 }
+
+// The time that a program gives a file isn't that of its last writing, unless it has long passed.
+template<class... Which>
+int set_time_watched(int failed, std::time_t time, Which... which) {
+    if (failed == 0 && time >= std::time(nullptr) - 1) File(which...).note(Deed::has_written);
+    return failed;
+}
+constexpr std::time_t now = std::numeric_limits<std::time_t>::max();
+std::time_t given(const timespec* times) {
+    return times && times[1].tv_nsec != UTIME_NOW ? times[1].tv_sec : now;
+}
+
 // In its window the user may be at work, and over the network whoever uses it.
 bool leads_to_display(const sockaddr* address, socklen_t length) {
     if (!address || address->sa_family != AF_UNIX) return false;
@@ -153,6 +120,7 @@ bool leads_to_display(const sockaddr* address, socklen_t length) {
 }
 
 bool writes(int flags) { return (flags & O_ACCMODE) != O_RDONLY && (flags & O_TMPFILE) != O_TMPFILE; }
+bool must_be_new(int flags) { return writes(flags) && (flags & O_CREAT) && (flags & O_EXCL); }
 bool writes(const char* mode) { return mode && (mode[0] != 'r' || std::strchr(mode, '+')); }
 
 } // namespace
@@ -163,6 +131,8 @@ bool writes(const char* mode) { return mode && (mode[0] != 'r' || std::strchr(mo
         return next;                                                                                         \
     }())
 
+#define CALL(name, ...) [&] { return NEXT(name)(__VA_ARGS__); }
+
 #define MODE_BEHIND(flags)                                                                                   \
     mode_t mode = 0;                                                                                         \
     if ((flags & O_CREAT) || (flags & O_TMPFILE) == O_TMPFILE) {                                             \
@@ -172,152 +142,131 @@ bool writes(const char* mode) { return mode && (mode[0] != 'r' || std::strchr(mo
         va_end(more);                                                                                        \
     }
 
+#define SAME_AS(name, other) decltype(::name) other __attribute__((alias(#name)));
+
 extern "C" {
 
-int unlink(const char* path) noexcept {
-    return remove_watched(AT_FDCWD, path, [&] { return NEXT(unlink)(path); });
-}
-int rmdir(const char* path) noexcept {
-    return remove_watched(AT_FDCWD, path, [&] { return NEXT(rmdir)(path); });
-}
+int unlink(const char* path) noexcept { return remove_watched(AT_FDCWD, path, CALL(unlink, path)); }
+int rmdir(const char* path) noexcept { return remove_watched(AT_FDCWD, path, CALL(rmdir, path)); }
 int unlinkat(int folder, const char* path, int flags) noexcept {
-    return remove_watched(folder, path, [&] { return NEXT(unlinkat)(folder, path, flags); });
+    return remove_watched(folder, path, CALL(unlinkat, folder, path, flags));
 }
-int remove(const char* path) noexcept {
-    return remove_watched(AT_FDCWD, path, [&] { return NEXT(remove)(path); });
-}
-int truncate(const char* path, off_t length) noexcept {
-    return truncate_watched(path, [&] { return NEXT(truncate)(path, length); });
-}
-int truncate64(const char* path, off64_t length) noexcept {
-    return truncate_watched(path, [&] { return NEXT(truncate64)(path, length); });
-}
+int remove(const char* path) noexcept { return remove_watched(AT_FDCWD, path, CALL(remove, path)); }
 
 int rename(const char* from, const char* to) noexcept {
-    return rename_watched(AT_FDCWD, from, AT_FDCWD, to, [&] { return NEXT(rename)(from, to); });
+    return rename_watched(AT_FDCWD, from, AT_FDCWD, to, CALL(rename, from, to));
 }
 int renameat(int folder, const char* from, int new_folder, const char* to) noexcept {
-    return rename_watched(folder, from, new_folder, to,
-                          [&] { return NEXT(renameat)(folder, from, new_folder, to); });
+    return rename_watched(folder, from, new_folder, to, CALL(renameat, folder, from, new_folder, to));
 }
 int renameat2(int folder, const char* from, int new_folder, const char* to, unsigned flags) noexcept {
-    return rename_watched(folder, from, new_folder, to,
-                          [&] { return NEXT(renameat2)(folder, from, new_folder, to, flags); });
+    return rename_watched(folder, from, new_folder, to, CALL(renameat2, folder, from, new_folder, to, flags));
+}
+
+int truncate(const char* path, off_t length) noexcept {
+    if (keeper::is_forbidden(AT_FDCWD, path)) return -1;
+    return change_watched(File(AT_FDCWD, path, are_followed), Deed::writes, CALL(truncate, path, length));
+}
+int chmod(const char* path, mode_t mode) noexcept {
+    return change_watched(File(AT_FDCWD, path, are_followed), Deed::sets_mode, CALL(chmod, path, mode));
+}
+int fchmodat(int folder, const char* path, mode_t mode, int flags) noexcept {
+    return change_watched(File(folder, path, flags & AT_SYMLINK_NOFOLLOW ? stay : are_followed),
+                          Deed::sets_mode, CALL(fchmodat, folder, path, mode, flags));
+}
+int fchmod(int file, mode_t mode) noexcept {
+    if (writing_into(file) != Writing::none) return NEXT(fchmod)(file, mode);
+    return change_watched(File(file), Deed::sets_mode, CALL(fchmod, file, mode));
 }
 
 int mkdir(const char* path, mode_t mode) noexcept {
-    return make_watched(AT_FDCWD, path, [&] { return NEXT(mkdir)(path, mode); });
+    return make_watched(NEXT(mkdir)(path, mode), AT_FDCWD, path);
 }
 int mkdirat(int folder, const char* path, mode_t mode) noexcept {
-    return make_watched(folder, path, [&] { return NEXT(mkdirat)(folder, path, mode); });
+    return make_watched(NEXT(mkdirat)(folder, path, mode), folder, path);
 }
-
 int symlink(const char* target, const char* path) noexcept {
-    return make_watched(AT_FDCWD, path, [&] { return NEXT(symlink)(target, path); });
+    return make_watched(NEXT(symlink)(target, path), AT_FDCWD, path);
 }
 int symlinkat(const char* target, int folder, const char* path) noexcept {
-    return make_watched(folder, path, [&] { return NEXT(symlinkat)(target, folder, path); });
-}
-int link(const char* file, const char* path) noexcept {
-    if (keeper::is_forbidden(AT_FDCWD, file)) return -1;
-    return make_watched(AT_FDCWD, path, [&] { return NEXT(link)(file, path); });
+    return make_watched(NEXT(symlinkat)(target, folder, path), folder, path);
 }
 int linkat(int from, const char* file, int folder, const char* path, int flags) noexcept {
     if (keeper::is_forbidden(from, file)) return -1;
-    return make_watched(folder, path, [&] { return NEXT(linkat)(from, file, folder, path, flags); });
+    const File itself(from, file, flags & AT_SYMLINK_FOLLOW ? are_followed : stay);
+    const int failed = NEXT(linkat)(from, file, folder, path, flags);
+    if (failed == 0) File(folder, path, stay).note(Deed::names, itself);
+    return failed;
 }
+int link(const char* file, const char* path) noexcept { return linkat(AT_FDCWD, file, AT_FDCWD, path, 0); }
 
 int open(const char* path, int flags, ...) {
     MODE_BEHIND(flags)
-    return open_watched(AT_FDCWD, path, writes(flags), [&] { return NEXT(open)(path, flags, mode); });
-}
-int open64(const char* path, int flags, ...) {
-    MODE_BEHIND(flags)
-    return open_watched(AT_FDCWD, path, writes(flags), [&] { return NEXT(open64)(path, flags, mode); });
+    return open_watched(AT_FDCWD, path, writes(flags), must_be_new(flags), CALL(open, path, flags, mode));
 }
 int openat(int folder, const char* path, int flags, ...) {
     MODE_BEHIND(flags)
-    return open_watched(folder, path, writes(flags), [&] { return NEXT(openat)(folder, path, flags, mode); });
-}
-int openat64(int folder, const char* path, int flags, ...) {
-    MODE_BEHIND(flags)
-    return open_watched(folder, path, writes(flags),
-                        [&] { return NEXT(openat64)(folder, path, flags, mode); });
+    return open_watched(folder, path, writes(flags), must_be_new(flags),
+                        CALL(openat, folder, path, flags, mode));
 }
 int creat(const char* path, mode_t mode) { return open(path, O_CREAT | O_WRONLY | O_TRUNC, mode); }
-int creat64(const char* path, mode_t mode) { return open64(path, O_CREAT | O_WRONLY | O_TRUNC, mode); }
-
-// What programs call that were compiled with checks.
-int __open_2(const char* path, int flags) { return open(path, flags); }
-int __open64_2(const char* path, int flags) { return open64(path, flags); }
-int __openat_2(int folder, const char* path, int flags) { return openat(folder, path, flags); }
-int __openat64_2(int folder, const char* path, int flags) { return openat64(folder, path, flags); }
-
 FILE* fopen(const char* path, const char* mode) {
-    return open_watched(AT_FDCWD, path, writes(mode), [&] { return NEXT(fopen)(path, mode); });
-}
-FILE* fopen64(const char* path, const char* mode) {
-    return open_watched(AT_FDCWD, path, writes(mode), [&] { return NEXT(fopen64)(path, mode); });
+    return open_watched(AT_FDCWD, path, writes(mode), false, CALL(fopen, path, mode));
 }
 FILE* freopen(const char* path, const char* mode, FILE* stream) {
-    return open_watched(AT_FDCWD, path, writes(mode), [&] { return NEXT(freopen)(path, mode, stream); });
+    return open_watched(AT_FDCWD, path, writes(mode), false, CALL(freopen, path, mode, stream));
 }
-FILE* freopen64(const char* path, const char* mode, FILE* stream) {
-    return open_watched(AT_FDCWD, path, writes(mode), [&] { return NEXT(freopen64)(path, mode, stream); });
+// What programs call that were compiled with checks.
+int __open_2(const char* path, int flags) { return open(path, flags); }
+int __openat_2(int folder, const char* path, int flags) { return openat(folder, path, flags); }
+
+int mkostemps(char* path, int ending, int flags) {
+    return make_by_pattern(NEXT(mkostemps)(path, ending, flags), path);
+}
+int mkstemps(char* path, int ending) { return mkostemps(path, ending, 0); }
+int mkostemp(char* path, int flags) { return mkostemps(path, 0, flags); }
+int mkstemp(char* path) { return mkostemps(path, 0, 0); }
+char* mkdtemp(char* path) noexcept {
+    return make_watched(NEXT(mkdtemp)(path) == nullptr, AT_FDCWD, path) == 0 ? path : nullptr;
 }
 
-int mkstemp(char* path) {
-    return make_by_pattern(path, [&] { return NEXT(mkstemp)(path); });
-}
-int mkstemp64(char* path) {
-    return make_by_pattern(path, [&] { return NEXT(mkstemp64)(path); });
-}
-int mkostemp(char* path, int flags) {
-    return make_by_pattern(path, [&] { return NEXT(mkostemp)(path, flags); });
-}
-int mkostemp64(char* path, int flags) {
-    return make_by_pattern(path, [&] { return NEXT(mkostemp64)(path, flags); });
-}
-int mkstemps(char* path, int ending) {
-    return make_by_pattern(path, [&] { return NEXT(mkstemps)(path, ending); });
-}
-int mkstemps64(char* path, int ending) {
-    return make_by_pattern(path, [&] { return NEXT(mkstemps64)(path, ending); });
-}
-int mkostemps(char* path, int ending, int flags) {
-    return make_by_pattern(path, [&] { return NEXT(mkostemps)(path, ending, flags); });
-}
-int mkostemps64(char* path, int ending, int flags) {
-    return make_by_pattern(path, [&] { return NEXT(mkostemps64)(path, ending, flags); });
-}
-char* mkdtemp(char* path) noexcept {
-    return make_by_pattern(path, [&] { return NEXT(mkdtemp)(path); });
-}
+// Where they are other functions, these take files of any length.
+SAME_AS(truncate, truncate64)
+SAME_AS(open, open64)
+SAME_AS(openat, openat64)
+SAME_AS(creat, creat64)
+SAME_AS(fopen, fopen64)
+SAME_AS(freopen, freopen64)
+SAME_AS(__open_2, __open64_2)
+SAME_AS(__openat_2, __openat64_2)
+SAME_AS(mkstemp, mkstemp64)
+SAME_AS(mkostemp, mkostemp64)
+SAME_AS(mkstemps, mkstemps64)
+SAME_AS(mkostemps, mkostemps64)
 
 int utimensat(int folder, const char* path, const timespec* times, int flags) noexcept {
-    return set_time_watched(NEXT(utimensat)(folder, path, times, flags), folder, path);
-}
-int utimes(const char* path, const timeval* times) noexcept {
-    return set_time_watched(NEXT(utimes)(path, times), AT_FDCWD, path);
-}
-int utime(const char* path, const utimbuf* times) noexcept {
-    return set_time_watched(NEXT(utime)(path, times), AT_FDCWD, path);
+    return set_time_watched(NEXT(utimensat)(folder, path, times, flags), given(times), folder, path,
+                            are_followed);
 }
 int futimens(int file, const timespec* times) noexcept {
-    const int failed = NEXT(futimens)(file, times);
-    if (failed == 0) note_end_of_writing(file);
-    return failed;
+    return set_time_watched(NEXT(futimens)(file, times), given(times), file);
+}
+int utimes(const char* path, const timeval* times) noexcept {
+    return set_time_watched(NEXT(utimes)(path, times), times ? times[1].tv_sec : now, AT_FDCWD, path,
+                            are_followed);
+}
+int utime(const char* path, const utimbuf* times) noexcept {
+    return set_time_watched(NEXT(utime)(path, times), times ? times->modtime : now, AT_FDCWD, path,
+                            are_followed);
 }
 
 int close(int file) {
-    if (ends_writing(file)) note_end_of_writing(file);
+    closes(file);
     return NEXT(close)(file);
 }
 int fclose(FILE* stream) {
-    if (const int file = fileno(stream); ends_writing(file)) {
-        fflush(stream);
-        note_end_of_writing(file);
-    }
+    if (writing_into(fileno(stream)) != Writing::none) fflush(stream);
+    closes(fileno(stream));
     return NEXT(fclose)(stream);
 }
 // As a shell does for the output of a command: who has the copy goes on writing.
@@ -371,5 +320,5 @@ int listen(int socket, int most) noexcept {
 }
 
 // Before the program changes its environment.
-__attribute__((constructor)) static void begin() { keeper::keeper(); }
+__attribute__((constructor)) static void begin(int, char** words) { keeper::keeper().begins(words); }
 }

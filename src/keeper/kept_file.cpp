@@ -1,5 +1,7 @@
 #include "kept_file.h"
 
+#include <sys/uio.h>
+
 #pragma GCC visibility push(hidden)
 
 namespace keeper {
@@ -10,47 +12,23 @@ namespace {
 constexpr const char* made_anew[] = {"node_modules", "__pycache__",     ".npm",         ".venv",
                                      ".tox",         ".cargo/registry", ".rustup",      ".gradle",
                                      ".mozilla",     "chromium",        "google-chrome"};
+constexpr std::int64_t small = 64 * 1024;
+constexpr const char* needs_no_copy = "new"; // where a link leads to that stands for one
 
 bool is_git() { return std::strcmp(program_invocation_short_name, "git") == 0; }
 
-// What git replaces has mostly been committed, and it finds its own way back. Not so where it is told to
-// throw work away.
-bool is_git_with_a_way_back() {
+// It finds its own way back. Not so where it is told to throw work away.
+bool is_git_with_a_way_back(char* const* words) {
     if (!is_git()) return false;
-    char words[1024] = {};
-    const int file = int(syscall(SYS_openat, AT_FDCWD, "/proc/self/cmdline", O_RDONLY | O_CLOEXEC, 0));
-    const ssize_t length = file >= 0 ? read(file, words, sizeof words - 1) : 0;
-    if (file >= 0) close_ours(file);
     bool checks_out = false;
-    for (ssize_t at = 0; at < length; at += ssize_t(std::strlen(words + at)) + 1) {
-        const char* word = words + at;
+    for (; *words; ++words) {
         for (const char* verb : {"clean", "reset", "restore", "mv", "rm"})
-            if (std::strcmp(word, verb) == 0) return false;
-        if (std::strcmp(word, "checkout") == 0) checks_out = true;
+            if (std::strcmp(*words, verb) == 0) return false;
+        if (std::strcmp(*words, "checkout") == 0) checks_out = true;
         for (const char* sign : {"--", "-f", "--force", "."})
-            if (checks_out && std::strcmp(word, sign) == 0) return false;
+            if (checks_out && std::strcmp(*words, sign) == 0) return false;
     }
     return true;
-}
-
-bool look_at(const char* path, struct statx& found, int flags = AT_SYMLINK_NOFOLLOW) {
-    return statx(AT_FDCWD, path, flags, STATX_BASIC_STATS, &found) == 0;
-}
-
-void name_note(char (&name)[longest_note], const struct statx& of, const char* ending) {
-    std::snprintf(name, sizeof name, "%s/%x-%x-%llx%s", keeper().folder, of.stx_dev_major, of.stx_dev_minor,
-                  (unsigned long long)of.stx_ino, ending);
-}
-
-// One of the command's programs has made it. By its age alone it could be the user's, who has saved it since.
-bool is_new(const struct statx& file) {
-    char name[longest_note];
-    struct statx noted {};
-    for (const char* ending : {".new", ".more"}) {
-        name_note(name, file, ending);
-        if (look_at(name, noted)) return true;
-    }
-    return false;
 }
 
 // The last but one of its folders is our own, where the user has nothing.
@@ -66,23 +44,35 @@ bool is_in_trash(const char* path) {
     return std::strstr(path, "/.local/share/Trash/") || std::strstr(path, "/.Trash-");
 }
 
-// Half of what people write by hand lies in hidden folders: settings, workflows, notes.
-const char* hidden_part(const char* path) {
-    for (const char* hidden = std::strstr(path, "/."); hidden; hidden = std::strstr(hidden + 1, "/."))
-        if (std::strchr(hidden + 1, '/')) return hidden;
-    return nullptr;
+bool goes_on_as_name(char letter) {
+    return std::isalnum((unsigned char)letter) || std::strchr("._-", letter);
+}
+
+// Whatever else lies there, the program was told about this one, be it within a line of code.
+bool is_named(const char* path) {
+    const char* name = std::strrchr(path, '/') + 1;
+    const std::size_t length = std::strlen(name);
+    for (char* const* word = keeper().words(); word && *word && *++word;)
+        for (const char* at = *word; (at = std::strstr(at, name)); ++at) {
+            const char next = at[length];
+            if ((at == *word || !goes_on_as_name(at[-1])) && next != '/' && (!next || !goes_on_as_name(next)))
+                return true;
+        }
+    return false;
 }
 
 bool belongs_to_programs(const char* path) {
     for (const char* of_the_system : {"/proc/", "/sys/"}) // what lies there is no file
         if (std::strncmp(path, of_the_system, std::strlen(of_the_system)) == 0) return true;
+    if (is_in_our_folder(path)) return true;
     if (std::strstr(path, "/.git/")) return is_git(); // whoever else writes there may destroy it
     for (const char* name : made_anew)
         for (const char* found = std::strstr(path, name); found; found = std::strstr(found + 1, name))
-            if (found[-1] == '/' && found[std::strlen(name)] == '/') return true;
-    const char* hidden = hidden_part(path);
-    const char* cache = hidden ? strcasestr(hidden, "cache") : nullptr;
-    return (cache && std::strchr(cache, '/')) || is_in_our_folder(path);
+            if (found[-1] == '/' && found[std::strlen(name)] == '/') return !is_named(path);
+    for (const char* hidden = std::strstr(path, "/."); hidden; hidden = std::strstr(hidden + 1, "/."))
+        if (const char* cache = strcasestr(hidden, "cache"); cache && std::strchr(cache, '/'))
+            return !is_named(path);
+    return false;
 }
 
 } // namespace
@@ -103,10 +93,9 @@ Keeper::Keeper() {
     const char *in = std::getenv("ZIZO_KEPT_IN"), *limit = std::getenv("ZIZO_KEPT_BYTES");
     if (!in || !*in || !limit || std::strlen(in) > longest_folder) return;
     folder = std::strcpy(folder_, in);
-    has_way_back = is_git_with_a_way_back();
     most_bytes_ = std::atoll(limit);
     whom_ = std::getenv("ZIZO_KEPT_FOR");
-    is_for_user_ = whom_ && std::strcmp(whom_, "user") == 0;
+    if (whom_ && std::strcmp(whom_, "user") == 0) works_for = Deed::the_user;
     int count = 0;
     for (const char* name :
          {"LD_PRELOAD", "ZIZO_KEPT_IN", "ZIZO_KEPT_BYTES", "ZIZO_KEPT_FOR", "ASAN_OPTIONS", "ZIZO_FORBIDDEN"})
@@ -117,20 +106,30 @@ Keeper::Keeper() {
         }
 }
 
-bool Keeper::is_wanted() {
-    struct statx now {};
-    if (!folder || !look_at(folder, now, 0)) return false;
-    if (now.stx_ino != folder_number_) {
-        folder_number_ = now.stx_ino;
-        bytes_left = most_bytes_;
-        new_files_left = 2000;
+void Keeper::begins(char* const* words) {
+    words_ = words;
+    if (works_for == Deed::the_task && is_git_with_a_way_back(words)) works_for = Deed::git;
+}
+
+int Keeper::open_journal() const {
+    if (!folder) return -1;
+    char path[longest_folder + sizeof(CopyName)];
+    std::snprintf(path, sizeof path, "%s/%s", folder, journal_name);
+    return open_ours(AT_FDCWD, path, O_WRONLY | O_APPEND);
+}
+
+std::int64_t& Keeper::room(int journal) {
+    struct statx status {};
+    if (statx(journal, "", AT_EMPTY_PATH, STATX_INO, &status) == 0 && status.stx_ino != journal_number_) {
+        journal_number_ = status.stx_ino;
+        bytes_left_ = most_bytes_;
     }
-    return true;
+    return bytes_left_;
 }
 
 void Keeper::works_for_user() {
-    if (!whom_ || is_for_user_) return;
-    is_for_user_ = true;
+    if (!whom_ || works_for == Deed::the_user) return;
+    works_for = Deed::the_user;
     std::memcpy(whom_, "user", 4); // in place of "task", for those that it starts
     for (char* variable : variables_)
         if (std::strncmp(variable, "ZIZO_KEPT_FOR=", 14) == 0) std::strcpy(variable + 14, "user");
@@ -180,222 +179,153 @@ bool is_covered(const char* path) {
 
 bool is_forbidden(int folder, const char* path) {
     if (!keeper().forbidden() || !path) return false;
-    const int error = errno;
-    char real[longest_path] = "", link[64];
-    const int file = int(syscall(SYS_openat, folder, path, O_PATH | O_CLOEXEC, 0));
-    if (file >= 0) {
-        std::snprintf(link, sizeof link, "/proc/self/fd/%d", file);
-        if (readlink(link, real, sizeof real - 1) <= 0) real[0] = 0;
-        close_ours(file);
-    }
-    const bool is_it = is_covered(real) || is_covered(path);
-    errno = is_it ? EACCES : error;
+    const bool is_it = is_covered(File(folder, path, File::Links::are_followed).path()) || is_covered(path);
+    if (is_it) errno = EACCES;
     return is_it;
 }
 
-File::File(int folder, const char* path, Links links) {
-    if (!path || !keeper().is_wanted()) return;
-    const int flags = links == Links::stay ? AT_SYMLINK_NOFOLLOW : 0;
-    is_there_ = statx(folder, path, flags, STATX_BASIC_STATS, &status_) == 0;
-    is_ours_ = (is_there_ || errno == ENOENT) && make_whole(folder, path) && !belongs_to_programs(path_);
-    if (is_ours_) leave_new_links();
+File::File(int folder, const char* path, Links links) : File() {
+    if (!path || (!keeper().folder && !keeper().forbidden())) return;
+    const SameError same;
+    const int file = open_ours(folder, path, links == Links::stay ? O_PATH | O_NOFOLLOW : O_PATH);
+    is_missing_ = file < 0 && errno == ENOENT;
+    if (file < 0) return;
+    if (look_at(file)) find_path(file);
+    close_ours(file);
 }
 
-File::File(int descriptor) {
-    if (keeper().is_wanted())
-        is_there_ = statx(descriptor, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &status_) == 0;
+File::File(int descriptor) : File() {
+    const SameError same;
+    if (keeper().folder && look_at(descriptor)) find_path(descriptor);
 }
 
-void File::is_written() const {
-    if (is_there_ && S_ISREG(status_.stx_mode)) note(".done", "-", true);
+bool File::look_at(int file) {
+    is_there_ = statx(file, "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &status_) == 0;
+    return is_there_;
 }
 
-bool File::keep(Loss loss) const {
-    if (is_folder() && loss == Loss::of_name) keep_folder();
-    const bool is_link = S_ISLNK(status_.stx_mode);
-    if (!is_ours_ || !is_there_ || (!S_ISREG(status_.stx_mode) && !is_link) || is_in_trash(path_))
+void File::find_path(int file) {
+    char link[32];
+    std::snprintf(link, sizeof link, "/proc/self/fd/%d", file);
+    const ssize_t length = readlink(link, path_, sizeof path_);
+    is_there_ = length > 0 && length < ssize_t(sizeof path_) && path_[0] == '/';
+    path_[is_there_ ? length : 0] = 0;
+}
+
+bool File::is_ours() const {
+    const bool is_file = S_ISREG(status_.stx_mode) || S_ISDIR(status_.stx_mode) || S_ISLNK(status_.stx_mode);
+    return is_there_ && is_file && !belongs_to_programs(path_);
+}
+
+bool File::note(Deed::Kind kind, Deed::For whom) const {
+    const bool may_lose = kind == Deed::writes || kind == Deed::removes;
+    if ((whom == Deed::the_user && !may_lose) || !is_ours() || (may_lose && is_in_trash(path_)) ||
+        (kind == Deed::removes && is_folder() && is_made_anew(std::strrchr(path_, '/') + 1)))
         return false;
-    if (loss == Loss::of_content) forget(".done");
-    if (size() > largest_by_hand && hidden_part(path_)) return false;
-    if (is_new(status_)) return false;
-    char kept[longest_note];
-    name_note(kept, status_, "");
-    const bool is_sure = loss != Loss::suspected && !keeper().is_for_user();
-    const char* ending = !is_sure ? ".may" : keeper().has_way_back ? ".git" : ".of";
-    if (is_link) {
-        char target[longest_path] = "";
-        if (readlink(path_, target, sizeof target - 1) > 0) syscall(SYS_symlinkat, target, AT_FDCWD, kept);
-        note_as_before(ending);
-        return true;
+    const SameError same;
+    const int journal = keeper().open_journal();
+    const bool is_kept = journal >= 0 && may_lose && keep(kind, keeper().room(journal)),
+               is_noted = journal >= 0 && (is_kept || whom != Deed::the_user);
+    if (is_noted) append(journal, kind, whom, "");
+    if (journal >= 0) close_ours(journal);
+    return is_noted;
+}
+
+void File::note(Deed::Kind kind, const File& origin) const {
+    if (keeper().works_for == Deed::the_user || (!is_ours() && !origin.is_ours())) return;
+    const SameError same;
+    const int journal = keeper().open_journal();
+    if (journal < 0) return;
+    append(journal, kind, keeper().works_for, origin.path_);
+    close_ours(journal);
+}
+
+void File::note_end_of_writing(int descriptor, bool is_new) {
+    const SameError same;
+    const int journal = keeper().works_for == Deed::the_user ? -1 : keeper().open_journal();
+    if (journal < 0) return;
+    File file;
+    if (file.look_at(descriptor)) {
+        file.append(journal, Deed::has_written, keeper().works_for, "");
+        if (is_new && keeper().works_for == Deed::the_task && (file.size() > small || keeper().goes_on()))
+            file.need_no_copy();
     }
-    // What was kept for its name, which it still has, is the same file, and would change with it.
-    struct statx copy {};
-    if (loss == Loss::of_content && look_at(kept, copy) && copy.stx_ino == status_.stx_ino &&
-        copy.stx_dev_major == status_.stx_dev_major && copy.stx_dev_minor == status_.stx_dev_minor)
-        syscall(SYS_unlinkat, AT_FDCWD, kept, 0);
-    const bool has_room = size() <= keeper().bytes_left;
-    // Under another name somebody may go on writing into it.
-    const bool is_linked = loss == Loss::of_name && has_room && status_.stx_nlink == 1 &&
-                           syscall(SYS_linkat, AT_FDCWD, path_, AT_FDCWD, kept, 0) == 0;
-    const bool is_kept = is_linked || (has_room && size() <= largest_copy && copy_to(kept));
-    if (is_kept) keeper().bytes_left -= size();
-    note_as_before(ending);
+    close_ours(journal);
+}
+
+void File::append(int journal, Deed::Kind kind, Deed::For whom, const char* origin) const {
+    const std::size_t length = std::strlen(path_) + 1, more = std::strlen(origin) + 1;
+    Deed deed{.size = std::uint32_t(sizeof deed + length + more),
+              .kind = kind,
+              .whom = whom,
+              .mode = status_.stx_mode,
+              .thread = kind == Deed::removes || kind == Deed::fails ? int(syscall(SYS_gettid)) : 0,
+              .number = number_of(status_),
+              .written_at = written_at(status_)};
+    const iovec parts[] = {
+        {&deed, sizeof deed}, {const_cast<char*>(path_), length}, {const_cast<char*>(origin), more}};
+    (void)!writev(journal, parts, 3);
+}
+
+void File::name_place(Place& place) const {
+    CopyName name;
+    name_copy(name, number_of(status_));
+    std::snprintf(place, sizeof place, "%s/%s", keeper().folder, name);
+}
+
+// What the command has made is no loss, however often its programs write it anew.
+void File::need_no_copy() const {
+    Place place;
+    name_place(place);
+    syscall(SYS_symlinkat, needs_no_copy, AT_FDCWD, place);
+}
+
+bool File::keep(Deed::Kind kind, std::int64_t& room) const {
+    if (is_folder() || size() > room) return false;
+    Place place;
+    name_place(place);
+    char target[longest_path] = "";
+    if (S_ISLNK(status_.stx_mode))
+        return readlink(path_, target, sizeof target - 1) > 0 &&
+               syscall(SYS_symlinkat, target, AT_FDCWD, place) == 0;
+    // Under another name somebody may go on writing into it, as may whoever has just made it.
+    const bool can_be_linked = kind == Deed::removes && status_.stx_nlink == 1 && size() > 0;
+    const bool is_linked = can_be_linked && syscall(SYS_linkat, AT_FDCWD, path_, AT_FDCWD, place, 0) == 0;
+    if (can_be_linked && !is_linked && errno == EEXIST) {
+        if (keeper().goes_on() && readlink(place, target, sizeof target - 1) > 0) unlink_ours(place);
+        return false;
+    }
+    const bool is_kept = is_linked || copy_to(place);
+    if (is_kept) room -= size();
     return is_kept;
 }
 
-// It is empty by then: what is left to know is that there was one, and for whom.
-void File::keep_folder() const {
-    struct statx itself {};
-    if (!look_at(path_, itself) || !S_ISDIR(itself.stx_mode)) return; // "link/" is the folder behind the link
-    if (is_made_anew(std::strrchr(path_, '/') + 1) || is_new(status_) || is_in_trash(path_) ||
-        keeper().has_way_back || keeper().is_for_user())
-        return;
-    char kept[longest_note];
-    name_note(kept, status_, "");
-    const mode_t mode = (status_.stx_mode & 07777) | S_IRWXU;
-    if (syscall(SYS_mkdirat, AT_FDCWD, kept, mode) == 0) syscall(SYS_fchmodat, AT_FDCWD, kept, mode);
-    note_as_before(".dir");
-}
-
-void File::is_gone() const {
-    if (!is_there_ || (!is_folder() && status_.stx_nlink != 1)) return;
-    for (const char* ending : {".new", ".more"})
-        forget(ending);
-    if (!is_folder()) return;
-    char name[longest_note], other[longest_note], aside[32];
-    for (const char* ending : {"", ".dir", ".was", ".now"}) {
-        name_note(name, status_, ending);
-        std::snprintf(aside, sizeof aside, "-%x%s", status_.stx_ctime.tv_nsec, ending);
-        name_note(other, status_, aside);
-        syscall(SYS_renameat, AT_FDCWD, name, AT_FDCWD, other);
-    }
-}
-
-void File::is_made() {
-    if (keeper().has_way_back || keeper().is_for_user()) return;
-    if (!look_at(path_, status_)) return;
-    if (S_ISREG(status_.stx_mode) && status_.stx_nlink > 1)
-        return note(".name", path_, true); // of a file that was there
-    note(--keeper().new_files_left > 0 ? ".new" : ".more", path_, true);
-}
-
-void File::is_called(const File& place) const {
-    if (!is_there_ || !place.is_ours_ || keeper().has_way_back || keeper().is_for_user()) return;
-    if (has_new_name()) return note(".name", place.path_, true);
-    if (is_new(status_)) return note(".new", place.path_, true);
-    note_as_before(".was");
-    note(".now", place.path_, true);
-}
-
-// `ln -f` gives a file another name under a passing one.
-bool File::has_new_name() const {
-    char name[longest_note], made[longest_path] = "";
-    name_note(name, status_, ".name");
-    return readlink(name, made, sizeof made - 1) > 0 && std::strcmp(made, path_) == 0;
-}
-
-void File::forget(const char* ending) const {
-    char name[longest_note];
-    name_note(name, status_, ending);
-    syscall(SYS_unlinkat, AT_FDCWD, name, 0);
-}
-
-bool File::make_whole(int folder, const char* path) {
-    char from[longest_path] = "";
-    if (path[0] != '/' && folder == AT_FDCWD && !getcwd(from, sizeof from)) return false;
-    if (path[0] != '/' && folder != AT_FDCWD) {
-        char link[64];
-        std::snprintf(link, sizeof link, "/proc/self/fd/%d", folder);
-        if (readlink(link, from, sizeof from - 1) <= 0) return false;
-    }
-    if (std::snprintf(path_, sizeof path_, "%s%s%s", from, from[0] ? "/" : "", path) >= longest_path)
-        return false;
-    make_plain();
-    return true;
-}
-
-// "/home/./ann//a/../b" is /home/ann/b.
-void File::make_plain() {
-    char* end = path_;
-    for (const char* name = path_; *name;) {
-        while (*name == '/')
-            ++name;
-        const std::size_t length = std::strcspn(name, "/");
-        const bool leads_up = length == 2 && name[0] == '.' && name[1] == '.';
-        if (leads_up)
-            while (end > path_ && *--end != '/')
-                continue;
-        else if (length > 0 && !(length == 1 && name[0] == '.')) {
-            *end++ = '/';
-            std::memmove(end, name, length);
-            end += length;
-        }
-        name += length;
-    }
-    *end = 0;
-}
-
-// The links that the command itself has made go first when all is undone.
-void File::leave_new_links() {
-    for (char* end = path_ + 1; (end = std::strchr(end, '/')); ++end) {
-        struct statx around {};
-        *end = 0;
-        const bool is_new_link = look_at(path_, around) && S_ISLNK(around.stx_mode) && is_new(around);
-        *end = '/';
-        if (!is_new_link) continue;
-        char name[256];
-        char* last = std::strrchr(path_, '/');
-        std::snprintf(name, sizeof name, "%s", last + 1);
-        *last = 0;
-        const int folder = int(syscall(SYS_openat, AT_FDCWD, path_, O_PATH | O_CLOEXEC, 0));
-        *last = '/';
-        if (folder < 0) return;
-        make_whole(folder, name);
-        return close_ours(folder);
-    }
-}
-
-// By the name that it had when the command began: a folder around it may have got another one since.
-void File::note_as_before(const char* ending) const {
-    char folder[longest_path], before[longest_path], name[longest_note];
-    std::strcpy(folder, path_);
-    for (char* end = std::strrchr(folder, '/'); end && end > folder; end = std::strrchr(folder, '/')) {
-        *end = 0;
-        struct statx around {};
-        if (!look_at(folder, around) || is_new(around)) continue;
-        name_note(name, around, ".was");
-        const ssize_t length = readlink(name, before, sizeof before);
-        const char* inner = path_ + (end - folder);
-        if (length <= 0 || std::size_t(length) + std::strlen(inner) >= sizeof before) continue;
-        std::strcpy(before + length, inner);
-        return note(ending, before, false);
-    }
-    note(ending, path_, false);
-}
-
-void File::note(const char* ending, const char* path, bool replaces) const {
-    char name[longest_note];
-    name_note(name, status_, ending);
-    if (replaces) forget(ending);
-    syscall(SYS_symlinkat, path, AT_FDCWD, name);
-}
-
 bool File::copy_to(const char* place) const {
-    const int from = int(syscall(SYS_openat, AT_FDCWD, path_, O_RDONLY | O_CLOEXEC, 0));
-    const int to = int(syscall(SYS_openat, AT_FDCWD, place, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-    auto left = std::int64_t(status_.stx_size);
-    while (from >= 0 && to >= 0 && left > 0) {
+    constexpr int anew = O_WRONLY | O_CREAT | O_EXCL;
+    int to = open_ours(AT_FDCWD, place, anew, 0600);
+    // What was kept for its name, which it still has, is the same file, and would change with it.
+    struct statx copy {};
+    if (to < 0 && errno == EEXIST && statx(AT_FDCWD, place, AT_SYMLINK_NOFOLLOW, STATX_INO, &copy) == 0 &&
+        copy.stx_ino == status_.stx_ino) {
+        unlink_ours(place);
+        to = open_ours(AT_FDCWD, place, anew, 0600);
+    }
+    if (to < 0) return false;
+    const int from = open_ours(AT_FDCWD, path_, O_RDONLY);
+    std::int64_t left = size();
+    while (from >= 0 && left > 0) {
         const ssize_t copied = sendfile(to, from, nullptr, std::size_t(left));
         if (copied <= 0) break;
         left -= copied;
     }
-    if (to >= 0) syscall(SYS_fchmod, to, status_.stx_mode & 0777);
     const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT},
                               {.tv_sec = status_.stx_mtime.tv_sec, .tv_nsec = status_.stx_mtime.tv_nsec}};
-    if (to >= 0) futimens(to, times);
+    syscall(SYS_fchmod, to, status_.stx_mode & 0777);
+    syscall(SYS_utimensat, to, nullptr, times, 0);
     if (from >= 0) close_ours(from);
-    if (to >= 0) close_ours(to);
-    return to >= 0 && left == 0;
+    close_ours(to);
+    if (left > 0) unlink_ours(place);
+    return left == 0;
 }
 
 } // namespace keeper

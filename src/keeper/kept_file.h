@@ -1,14 +1,13 @@
-// A file that a program is about to change, and the folder where it is kept.
+// A file that a program is about to change, and what is noted of that.
 #pragma once
 
+#include "agent/state/journal.h"
+
 #include <sys/sendfile.h>
-#include <sys/stat.h>
 #include <sys/syscall.h>
 
 #include <cctype>
 #include <cerrno>
-#include <cstdint>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
@@ -20,26 +19,38 @@
 namespace keeper {
 
 // Programs have threads with very little room.
-constexpr int longest_folder = 400, longest_path = 1024, longest_note = longest_folder + 64;
+constexpr int longest_folder = 400, longest_path = 1024;
 constexpr std::int64_t mebibyte = 1024 * 1024;
-constexpr std::int64_t largest_copy = 256 * mebibyte; // of what is written in place, and not renamed
-constexpr std::int64_t largest_by_hand = mebibyte;
 
 // Our own files pass by the functions that are watched.
 inline void close_ours(int file) { syscall(SYS_close, file); }
+inline int open_ours(int folder, const char* path, int flags, int mode = 0) {
+    return int(syscall(SYS_openat, folder, path, flags | O_CLOEXEC, mode));
+}
+inline void unlink_ours(const char* path) { syscall(SYS_unlinkat, AT_FDCWD, path, 0); }
+
+// What a program gets to see of us: nothing.
+class SameError {
+public:
+    ~SameError() { errno = before_; }
+
+private:
+    const int before_ = errno;
+};
 
 struct Keeper {
     const char* folder = nullptr; // a new one for each call
-    bool has_way_back = false;
-    std::int64_t bytes_left = 0;
-    int new_files_left = 0;
+    Deed::For works_for = Deed::the_task;
 
     Keeper();
-    bool is_wanted(); // not between the calls of a tool server
+    void begins(char* const* words);
+    int open_journal() const;                     // none between the calls of a tool server
+    std::int64_t& room(int journal);              // in bytes, for the copies of the present call
+    char* const* words() const { return words_; } // of the program
     // What goes on behind a call may show a window, or wait for others: from there on the user may be at work
     // in it, and nobody can tell what is the task's.
     void works_for_user();
-    bool is_for_user() const { return is_for_user_; }
+    bool goes_on() const { return whom_ != nullptr; }
 
     // Of our own environment, as "NAME=value", or "" for what isn't set: a program may give others another
     // one.
@@ -49,10 +60,10 @@ struct Keeper {
     const char* forbidden() const { return forbidden_; }
 
 private:
+    char* const* words_ = nullptr;
     char* whom_ = nullptr; // it works for
-    bool is_for_user_ = false;
-    std::int64_t most_bytes_ = 0;
-    std::uint64_t folder_number_ = 0;
+    std::int64_t most_bytes_ = 0, bytes_left_ = 0;
+    std::uint64_t journal_number_ = 0;
     char folder_[longest_folder + 1];
     const char* forbidden_ = nullptr;
     Variables variables_ = {};
@@ -66,41 +77,40 @@ bool is_forbidden(int folder, const char* path);
 // As a folder's name.
 bool is_made_anew(const char* name);
 
-// A path that a program has named, and what lies there.
+// What lies at a path that a program has named. Its own path is without links.
 class File {
 public:
     enum class Links { stay, are_followed };
     File(int folder, const char* path, Links links);
-    explicit File(int descriptor);
+    explicit File(int descriptor); // that is open
 
-    bool is_ours() const { return is_ours_; }
-    bool is_missing() const { return is_ours_ && !is_there_; }
-    bool is_folder() const { return is_ours_ && is_there_ && S_ISDIR(status_.stx_mode); }
+    const char* path() const { return path_; }
+    bool is_missing() const { return is_missing_; }
+    bool is_folder() const { return is_there_ && S_ISDIR(status_.stx_mode); }
     std::int64_t size() const { return std::int64_t(status_.stx_size); }
 
-    // It is about to lose its name, or to be written. Or somebody may write it whom nobody can watch.
-    enum class Loss { of_name, of_content, suspected };
-    bool keep(Loss loss) const; // true: there is one more copy
-
-    void is_made();
-    void is_gone() const;    // its number may be the next file's, which the user saves meanwhile
-    void is_written() const; // for now: whoever writes it from here on is somebody else
-    void is_called(const File& place) const;
+    // Before it may be lost, which keeps what it was, and after all else. On suspicion only where there is
+    // one more copy.
+    bool note(Deed::Kind kind, Deed::For whom = keeper().works_for) const;
+    void note(Deed::Kind kind, const File& origin) const; // from where it has its name
+    static void note_end_of_writing(int descriptor, bool is_new);
 
 private:
-    void keep_folder() const;
-    bool has_new_name() const;
-    bool make_whole(int folder, const char* path);
-    void make_plain();
-    void leave_new_links();
-    void note(const char* ending, const char* path, bool replaces) const;
-    void note_as_before(const char* ending) const;
-    void forget(const char* ending) const;
+    File() { path_[0] = 0; }
+    using Place = char[longest_folder + sizeof(CopyName)];
+
+    bool look_at(int file);
+    void find_path(int file);
+    bool is_ours() const;
+    void append(int journal, Deed::Kind kind, Deed::For whom, const char* origin) const;
+    void name_place(Place& place) const; // of its copy
+    void need_no_copy() const;
+    bool keep(Deed::Kind kind, std::int64_t& room) const;
     bool copy_to(const char* place) const;
 
     struct statx status_ {};
     char path_[longest_path];
-    bool is_there_ = false, is_ours_ = false; // to look after
+    bool is_there_ = false, is_missing_ = false;
 };
 
 } // namespace keeper

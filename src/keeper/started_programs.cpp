@@ -13,11 +13,7 @@ namespace keeper {
 namespace {
 
 constexpr int most_suspected = 2000, deepest = 8;
-constexpr std::int64_t most_on_suspicion = 64 * mebibyte;
-
-int open_to_read(int folder, const char* path, int flags = 0) {
-    return int(syscall(SYS_openat, folder, path, O_RDONLY | O_CLOEXEC | flags, 0));
-}
+constexpr std::int64_t most_on_suspicion = 64 * mebibyte, largest_by_hand = mebibyte;
 
 // ---- Which programs nobody can watch
 
@@ -32,7 +28,7 @@ bool is_out_of_sight(const char* path) {
     name = name ? name + 1 : path;
     if (std::strcmp(name, "bun") == 0 || std::strcmp(name, "bunx") == 0 || std::strcmp(name, "bun.exe") == 0)
         return true;
-    const int program = open_to_read(AT_FDCWD, path);
+    const int program = open_ours(AT_FDCWD, path, O_RDONLY);
     if (program < 0) return false;
     Elf64_Ehdr head;
     bool is_program = pread(program, &head, sizeof head, 0) == sizeof head &&
@@ -48,8 +44,11 @@ bool is_out_of_sight(const char* path) {
         else if (part.p_type == PT_NOTE)
             calls_by_itself = calls_by_itself || is_go(program, part);
     }
+    struct statx status {};
+    const bool is_of_another = statx(program, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &status) == 0 &&
+                               (status.stx_mode & S_ISUID) && status.stx_uid != getuid(); // as sudo
     close_ours(program);
-    return is_program && (!loads_libraries || calls_by_itself);
+    return is_of_another || (is_program && (!loads_libraries || calls_by_itself));
 }
 
 // ---- What they may change
@@ -61,7 +60,7 @@ struct Suspicion {
     void keep(const File& file, std::int64_t largest) {
         if (file.is_folder() || file.size() > std::min(largest, bytes_left)) return;
         --files_left;
-        if (file.keep(File::Loss::suspected)) bytes_left -= file.size();
+        if (file.note(Deed::writes, Deed::the_user)) bytes_left -= file.size();
     }
 
     // The files of a folder before those that lie deeper.
@@ -85,7 +84,7 @@ struct Suspicion {
     void look_into(int folder, const char* name, int depth) {
         const bool is_no_other =
             std::strcmp(name, "..") == 0 || (depth > 0 && std::strcmp(name, ".") == 0) || is_made_anew(name);
-        const int inner = is_no_other ? -1 : open_to_read(folder, name, O_DIRECTORY | O_NOFOLLOW);
+        const int inner = is_no_other ? -1 : open_ours(folder, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
         if (inner < 0) return;
         keep_all_in(inner, depth);
         close_ours(inner);
@@ -110,9 +109,11 @@ void keep_what_may_change(char* const* words) {
 } // namespace
 
 void before_start(const char* program, char* const* words) {
-    const int error = errno;
-    if (program && keeper().is_wanted() && is_out_of_sight(program)) keep_what_may_change(words);
-    errno = error;
+    const SameError same;
+    const int journal = program ? keeper().open_journal() : -1;
+    if (journal < 0) return;
+    close_ours(journal);
+    if (is_out_of_sight(program)) keep_what_may_change(words);
 }
 
 void before_start_by_name(const char* program, char* const* words) {

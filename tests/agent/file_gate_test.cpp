@@ -200,6 +200,35 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
     }
 }
 
+// Programs make much of that anew by themselves, but not what the line is about.
+TEST_F(FilesOfTheUser, ComeBackWhateverTheyAreAndWhereverTheyLie) {
+    const std::string tool("\177ELF\0tool", 9), book(2 << 20, 'b');
+    const fs::path image = folder / "image";
+    const auto mode = [&](const char* name) { return int(fs::status(folder / name).permissions()); };
+    for (const char* line : {"rm tool", "rm .notes/book", "printf x >> .notes/book", "rm chromium/user.js",
+                             "sed -i s/a/b/ chromium/user.js", "echo b > chromium/user.js", "chmod 600 tool",
+                             "chmod -R 777 .notes", "chmod 600 tool && printf x >> tool",
+                             "printf x | dd of=image conv=notrunc status=none"}) {
+        put("tool", tool);
+        put(".notes/book", book);
+        put("chromium/user.js", "a");
+        fs::remove(image);
+        put("image", "");
+        fs::resize_file(image, 257 << 20);
+        fs::permissions(folder / "tool", fs::perms(0755));
+        fs::permissions(folder / ".notes", fs::perms(0700));
+        run("cat chromium/user.js");
+        EXPECT_EQ(run(line).data.value("ok", false), true) << line;
+        const ToolOutcome undone = undo();
+        EXPECT_EQ(undone.data.value("undone", false), true) << line << undone.text;
+        EXPECT_TRUE(content("tool") == tool && content(".notes/book") == book) << line;
+        EXPECT_EQ(content("chromium/user.js"), "a") << line;
+        EXPECT_EQ(mode("tool"), 0755) << line;
+        EXPECT_EQ(mode(".notes"), 0700) << line;
+        EXPECT_EQ(read_file(image, 1).value_or(""), std::string(1, 0)) << line;
+    }
+}
+
 // As a script does that calls photos by their dates.
 TEST_F(FilesOfTheUser, DoNotVanishUnderTheNameOfAnother) {
     for (const char* name : {"a.txt", "b.txt", "c.txt"})
@@ -532,6 +561,25 @@ TEST_F(FilesOfTheUser, ComeBackFromWhatRunsInTheBackground) {
     undo();
     EXPECT_EQ(content("typed.txt"), "mine");
     agent.jobs.stop_all();
+}
+
+// Nobody waits then for the record of what it has done, which is there all the same.
+TEST_F(FilesOfTheUser, ComeBackFromACommandThatWasStopped) {
+    put("a.txt", "a");
+    put("b.txt", "b");
+    {
+        const std::jthread user([&] {
+            while (!is_there(folder / "ready"))
+                std::this_thread::sleep_for(1ms);
+            stop.request_stop();
+        });
+        EXPECT_TRUE(run("sed -i s/a/x/ a.txt; mv b.txt c.txt; touch ready; sleep 600").failed());
+    }
+    EXPECT_EQ(content("a.txt") + content("b.txt"), "x(none)");
+    stop = std::stop_source();
+    const ToolOutcome undone = undo();
+    EXPECT_EQ(content("a.txt") + content("b.txt") + content("c.txt") + content("ready"), "ab(none)(none)")
+        << undone.text;
 }
 
 // There he may be at work himself: nobody can tell what is the task's.

@@ -313,18 +313,18 @@ TEST_F(FileHistoryOfAgent, LosesNothingOnAFullDisk) {
     const auto signal_before = std::signal(SIGXFSZ, SIG_IGN);
     for (const char* name : {"in/a.txt", "b.txt", "c.txt"})
         ASSERT_TRUE(replace_file(home / name, letter));
+    fs::create_hard_link(home / "b.txt", home / "other.txt"); // so it can only be written in place
     const ChangedPath paths[] = {{home / "in", ChangedPath::How::deleted},
                                  {home / "b.txt", ChangedPath::How::changed}};
     const auto kept = history->keep("main", "run_command", paths);
     fs::remove_all(home / "in");
-    fs::remove(home / "b.txt");
-    fs::create_symlink("c.txt", home / "b.txt");
+    fs::resize_file(home / "b.txt", 1);
     history->call_ended(kept);
 
     set_room(4000);
-    EXPECT_TRUE(undo().contains("error"));
+    EXPECT_EQ(undo().value("ok", true), false);
     set_room(RLIM_INFINITY);
-    EXPECT_TRUE(fs::is_symlink(home / "b.txt"));
+    EXPECT_EQ(content("in/a.txt") + content("b.txt"), letter + "a") << "the first needs no room";
     const Json undone = undo();
     EXPECT_EQ(undone.value("undone", false), true) << undone;
     EXPECT_EQ(content("in/a.txt") + content("b.txt") + content("c.txt"), letter + letter + letter);

@@ -7,8 +7,11 @@
 #include "workspace/git/git.h"
 
 #include <algorithm>
+#include <array>
 #include <fcntl.h>
+#include <fstream>
 #include <ranges>
+#include <span>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -84,6 +87,18 @@ bool is_folder(const fs::path& path) {
     return fs::symlink_status(path, unknown).type() == fs::file_type::directory;
 }
 
+// In a project, where an old time would hide that it is another.
+void let_next_build_see(const fs::path& file) {
+    std::error_code unknown;
+    if (fs::is_regular_file(fs::symlink_status(file, unknown)) && !repository_around(file).empty())
+        fs::last_write_time(file, fs::file_time_type::clock::now(), unknown);
+}
+
+bool is_file_with_one_name(const fs::path& path) {
+    std::error_code unknown;
+    return fs::is_regular_file(fs::symlink_status(path, unknown)) && fs::hard_link_count(path, unknown) == 1;
+}
+
 } // namespace
 
 std::uint64_t size_of_all(const fs::path& path) {
@@ -105,18 +120,49 @@ std::uint64_t size_of_all(const fs::path& path) {
 
 std::optional<std::string> hash_of_file(const fs::path& path) {
     constexpr std::uint64_t largest = 64 * 1024 * 1024;
-    if (!is_there(path)) return "";
     const auto content = read_file(path, largest);
-    return content && content->size() < largest ? std::optional(hex_encode(sha256(*content))) : std::nullopt;
+    if (!content && !is_there(path)) return "";
+    return content && content->size() < largest ? std::optional(hash_of(*content)) : std::nullopt;
+}
+
+std::string hash_of(std::string_view content) { return hex_encode(sha256(content)); }
+
+bool have_same_content(const fs::path& file, const fs::path& other) {
+    std::error_code unknown;
+    if (fs::file_size(file, unknown) != fs::file_size(other, unknown) || unknown) return false;
+    std::ifstream one(file, std::ios::binary), two(other, std::ios::binary);
+    std::array<char, 32 * 1024> piece{}, same{};
+    while (one && two) {
+        one.read(piece.data(), piece.size());
+        two.read(same.data(), same.size());
+        if (!std::ranges::equal(std::span(piece).first(one.gcount()), std::span(same).first(two.gcount())))
+            return false;
+    }
+    return one.eof() && two.eof();
 }
 
 Result<> copy_for_later(const fs::path& from, const fs::path& to, Links links) {
     return is_folder(from) ? copy_tree(from, to) : copy_file(from, to, links);
 }
 
+bool take_place_of(const fs::path& path, const fs::path& copy, const fs::path& aside) {
+    if (!is_file_with_one_name(path)) return false;
+    if (copy.empty()) return ::rename(path.c_str(), aside.c_str()) == 0;
+    if (!is_file_with_one_name(copy)) return false;
+    copy_attributes(path, copy);
+    if (::renameat2(AT_FDCWD, copy.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) != 0) return false;
+    let_next_build_see(path);
+    (void)::rename(copy.c_str(), aside.c_str());
+    return true;
+}
+
 Result<> put_back(const fs::path& path, const fs::path& copy, Under names) {
     std::error_code failure;
     fs::create_directories(path.parent_path(), failure);
+    if (!name_is_taken(path) && ::rename(copy.c_str(), path.c_str()) == 0) {
+        let_next_build_see(path);
+        return {};
+    }
     if (is_folder(copy)) return copy_tree(copy, path);
     const bool has_another = fs::hard_link_count(path, failure) > 1 && names == Under::its_name;
     if (name_is_taken(path) && !is_folder(path) &&
@@ -131,14 +177,14 @@ Result<> put_back(const fs::path& path, const fs::path& copy, Under names) {
     if (fs::is_symlink(copy, failure)) return copy_file(copy, path, Links::stay);
     const std::string content = TRY(read_file(copy));
     if (is_there(path)) {
-        TRY(replace_file(path, content));
+        TRY(replace_file(path, content, Access::as_it_was, SafeFrom::crashes));
     } else {
-        TRY(replace_file(path, content, Access::only_the_owner));
+        TRY(replace_file(path, content, Access::only_the_owner, SafeFrom::crashes));
         copy_attributes(copy, path);
         fs::permissions(path, fs::status(copy).permissions(), failure);
     }
-    // In a project the next build has to see that it is another.
-    if (repository_around(path).empty()) copy_time(copy, path);
+    copy_time(copy, path);
+    let_next_build_see(path);
     return result_of(failure);
 }
 

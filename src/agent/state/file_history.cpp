@@ -9,6 +9,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <fstream>
 #include <map>
 #include <ranges>
 #include <set>
@@ -30,11 +31,11 @@ bool is_sure(const ChangedPath& changed) {
     return changed.how == How::changed || changed.how == How::rewritten || changed.how == How::deleted;
 }
 
-// As the places were called then: one of them may by now be a link to where the other lies.
-bool lay_in(const fs::path& path, const fs::path& folder) {
-    std::error_code unknown;
-    return named_within_dir(path, folder) ||
-           (!fs::is_symlink(folder, unknown) && path_within_dir(path, folder));
+auto is_one_of_these(const std::vector<Snap>& snaps) {
+    std::set<std::uint64_t> numbers;
+    for (const Snap& snap : snaps)
+        numbers.insert(snap.seq);
+    return [numbers = std::move(numbers)](const Snap& snap) { return numbers.contains(snap.seq); };
 }
 
 std::string could_not_copy(const std::string& path, const Failure& failure) {
@@ -54,8 +55,8 @@ FileHistory::~FileHistory() { take_over_from(Jobs::all); }
 fs::path FileHistory::folder_of(std::string_view task) const { return folder_ / file_name_of_run(task); }
 
 // A crash of ours leaves the list whole, and to wait for the disk would cost more than the copy.
-StateFile<FileHistory::Snaps> FileHistory::list_in(const fs::path& folder) {
-    return StateFile<Snaps>(folder / list_name, SafeFrom::crashes);
+FileHistory::List FileHistory::list_in(const fs::path& folder) {
+    return List(folder / list_name, SafeFrom::crashes);
 }
 
 std::string FileHistory::name_of_copy(const Snap& snap, std::int64_t now) {
@@ -110,9 +111,8 @@ std::unique_ptr<Keeper> FileHistory::keeper(Keeper::Watches watches) const {
     return std::make_unique<Keeper>(folder_ / ("call-" + random_uuid()), watches);
 }
 
-std::uint64_t FileHistory::next_numbers(const fs::path& folder, std::size_t count) {
-    const std::lock_guard held(lock_);
-    const Snaps before = list_in(folder).get();
+std::uint64_t FileHistory::next_numbers(const List& list, std::size_t count) {
+    const Snaps before = list.get();
     // They go on where those of an earlier start ended.
     for (const Snap& snap : before)
         last_seq_ = std::max(last_seq_, snap.seq);
@@ -133,7 +133,10 @@ Kept FileHistory::keep(const std::string& task, std::string_view tool, std::span
 
     const fs::path folder = folder_of(task);
     const bool has_room = has_room_for(wanted);
-    const std::uint64_t first = next_numbers(folder, wanted.size());
+    const std::uint64_t first = [&] {
+        const std::lock_guard held(lock_);
+        return next_numbers(list_in(folder), wanted.size());
+    }();
     std::uint64_t number = first, left_on_suspicion = most_on_suspicion;
     Snaps added;
     for (const ChangedPath& changed : wanted) {
@@ -154,7 +157,8 @@ Kept FileHistory::keep(const std::string& task, std::string_view tool, std::span
         kept.paths.push_back(std::move(before));
     }
     const std::lock_guard held(lock_);
-    if (const auto remembered = added.empty() ? Result<>() : remember(folder, added); !remembered)
+    List list = list_in(folder);
+    if (const auto remembered = added.empty() ? Result<>() : remember(list, added); !remembered)
         kept.warning = could_not_copy(added.front().path, remembered.error());
     return kept;
 }
@@ -191,10 +195,11 @@ Result<> FileHistory::copy_before(const fs::path& folder, const ChangedPath& cha
     return fail(could_not_copy(snap.path, copied.error()));
 }
 
-Result<> FileHistory::remember(const fs::path& folder, const Snaps& added) {
+Result<> FileHistory::remember(List& list, const Snaps& added) {
+    const fs::path folder = list.path().parent_path();
     TRY(make_private_folder(folder));
     Snaps dropped;
-    TRY(list_in(folder).change([&](Snaps& snaps) {
+    TRY(list.change([&](Snaps& snaps) {
         snaps.insert(snaps.end(), added.begin(), added.end());
         std::size_t surplus = snaps.size() - std::min(snaps.size(), most_snaps);
         if (surplus == 0) return;
@@ -213,69 +218,85 @@ Result<> FileHistory::remember(const fs::path& folder, const Snaps& added) {
             kept.at(old.path)->left = old.left;
             dropped.push_back(old);
         }
-        std::erase_if(snaps, [&](const Snap& old) { return std::ranges::count(dropped, old) > 0; });
+        std::erase_if(snaps, is_one_of_these(dropped));
     }));
     for (const Snap& old : dropped)
         remove_copy(old, folder);
     return {};
 }
 
-void FileHistory::call_ended(const Kept& kept, FileChanges changes) {
+FileChanges FileHistory::call_ended(Kept kept, std::unique_ptr<Keeper> keeper, std::stop_token stop) {
+    const auto taken =
+        std::async(std::launch::async, [this, kept = std::move(kept), keeper = std::move(keeper)] {
+            FileChanges changes = keeper ? keeper->changes() : FileChanges();
+            take_over(kept, changes);
+            return changes;
+        }).share();
+    while (taken.wait_for(10ms) != std::future_status::ready) {
+        if (!stop.stop_requested()) continue;
+        const std::lock_guard held(jobs_lock_);
+        unfinished_.push_back(taken);
+        return {};
+    }
+    return taken.get();
+}
+
+void FileHistory::take_over(const Kept& kept, FileChanges& changes) {
+    if (changes.places.empty())
+        changes.are_complete = false; // a server may have started long ago what did it
     const fs::path folder = folder_of(kept.task);
-    std::set<fs::path> new_names;
-    for (const auto& [from, to] : changes.moved)
-        new_names.insert(to);
-    Snaps unchanged, seen_afterwards;
+    std::set<fs::path> known;
+    Snaps unchanged, added;
     for (const Kept::Before& before : kept.paths) {
-        const fs::path place = before.snap.place(),
-                       now = before.identity.is_there() ? changes.place_now(place) : place;
-        const FileIdentity identity = identity_of(now, before.last_link);
-        // What has only got its name here was not made here.
-        const bool was_moved_here = !before.identity.is_there() &&
-                                    (new_names.contains(place) || new_names.contains(real_path(place)));
+        const fs::path place = before.snap.place();
+        const FileIdentity identity = identity_of(place, before.last_link);
         std::error_code unknown;
         const bool is_new_folder = !before.identity.is_there() && fs::is_directory(place, unknown);
-        if (identity == before.identity || is_new_folder || changes.moved.contains(place) || was_moved_here)
+        if (identity == before.identity || is_new_folder || changes.moved.contains(place)) {
             unchanged.push_back(before.snap);
-        else if (!before.is_sure && changes.are_complete && !changes.places.contains(place))
-            changes.written_by_others.insert(place);
+            continue;
+        }
+        known.insert(real_path(place));
         if (identity.number == before.identity.number) changes.written_in_place.insert(place);
+        if (!before.is_sure && changes.are_complete && !changes.places.contains(place))
+            changes.written_by_others.insert(place);
     }
-    for (const auto& [from, to] : changes.moved) {
-        seen_afterwards.push_back(snap_of({from, How::moved}, kept.tool));
-        seen_afterwards.back().moved_to = percent_encode(to.string());
-    }
-    for (const fs::path& path : changes.created) {
-        const auto knows_it = [&](const Kept::Before& before) {
-            return before.snap.place() == path && std::ranges::count(unchanged, before.snap) == 0;
-        };
-        if (std::ranges::none_of(kept.paths, knows_it))
-            seen_afterwards.push_back(snap_of({path, How::created}, kept.tool));
-    }
+    const auto add = [&](const fs::path& path, How how) -> Snap& {
+        return added.emplace_back(snap_of({path, how}, kept.tool));
+    };
+    for (const auto& [from, to] : changes.moved)
+        add(from, How::moved).moved_to = percent_encode(to.string());
+    for (const fs::path& path : changes.created)
+        if (!known.contains(path)) add(path, How::created);
+    for (const auto& [path, mode] : changes.modes)
+        if (!known.contains(path)) add(path, How::deleted).mode = mode; // it names the very entry
     for (const auto& [path, copy, is_suspected] : changes.lost) {
-        const auto holds_it = [&](const Kept::Before& before) {
-            return lay_in(path, before.snap.place()) && before.identity.is_there();
-        };
-        if (std::ranges::any_of(kept.paths, holds_it)) continue;
-        Snap snap = snap_of({path, How::deleted}, kept.tool); // it names the very entry
+        if (known.contains(path)) continue;
+        Snap& snap = add(path, How::deleted);
         if (is_suspected) snap.suspected = true;
         snap.backup = folder / (copy.filename().string() + "_" + random_uuid());
         std::error_code not_kept;
         if (make_private_folder(folder)) fs::rename(copy, *snap.backup, not_kept);
-        seen_afterwards.push_back(std::move(snap));
+        if (not_kept) changes.not_kept = path;
     }
-    std::uint64_t number = seen_afterwards.empty() ? 0 : next_numbers(folder, seen_afterwards.size());
+    for (Snap& snap : added)
+        note_what_is_left(folder, snap, changes);
+    const std::lock_guard held(lock_);
+    List list = list_in(folder);
+    std::uint64_t number = added.empty() ? 0 : next_numbers(list, added.size());
     const std::uint64_t call = kept.paths.empty() ? number : kept.paths.front().snap.call.value();
-    for (Snap& snap : seen_afterwards) {
+    for (Snap& snap : added) {
         snap.seq = number++;
         snap.call = call;
     }
-    const std::lock_guard held(lock_);
-    forget(folder, unchanged);
+    forget(list, unchanged);
+    if (kept.paths.size() > unchanged.size())
+        (void)list.change([&](Snaps& snaps) {
+            for (Snap& snap : snaps)
+                if (snap.call == call) note_what_is_left(folder, snap, changes);
+        });
     // It has happened, and only can't be undone.
-    if (!seen_afterwards.empty()) (void)remember(folder, seen_afterwards);
-    if (kept.paths.size() + seen_afterwards.size() > unchanged.size())
-        remember_what_is_left(folder, call, changes);
+    if (!added.empty()) (void)remember(list, added);
 }
 
 void FileHistory::goes_on(Kept kept, std::unique_ptr<Keeper> keeper) {
@@ -285,10 +306,13 @@ void FileHistory::goes_on(Kept kept, std::unique_ptr<Keeper> keeper) {
 
 void FileHistory::take_over_from(Jobs jobs) {
     const std::lock_guard held(jobs_lock_);
+    for (const auto& taken : std::exchange(unfinished_, {}))
+        taken.wait();
     std::erase_if(jobs_, [&](Job& job) {
         const bool has_ended = !job.keeper->is_in_use();
         if (!has_ended && jobs == Jobs::that_have_ended) return false;
-        call_ended(job.kept, job.keeper->changes(has_ended ? Keeper::Then::ends : Keeper::Then::goes_on));
+        FileChanges changes = job.keeper->changes(has_ended ? Keeper::Then::ends : Keeper::Then::goes_on);
+        take_over(job.kept, changes);
         job.kept.paths.clear();
         return has_ended;
     });
@@ -296,34 +320,28 @@ void FileHistory::take_over_from(Jobs jobs) {
 
 // Whoever goes on with a file shall not lose that when the call is undone. Where somebody has done so
 // already, nobody knows what the call had left, and only what was there before isn't his.
-void FileHistory::remember_what_is_left(const fs::path& folder, std::uint64_t call,
-                                        const FileChanges& changes) {
+void FileHistory::note_what_is_left(const fs::path& folder, Snap& snap, const FileChanges& changes) {
     constexpr std::uint64_t longest_text = mebibyte;
-    (void)list_in(folder).change([&](Snaps& snaps) {
-        for (Snap& snap : snaps) {
-            if (snap.call != call || snap.moved_to) continue;
-            if (changes.written_by_others.contains(snap.place())) {
-                snap.left = hash_of_file(snap.backup ? copy_of(snap, folder) : "");
-                continue;
-            }
-            const fs::path now = snap.backup ? changes.place_now(snap.place()) : snap.place();
-            snap.left = hash_of_file(now);
-            if (!snap.backup) continue;
-            const fs::path copy = copy_of(snap, folder);
-            std::error_code unknown;
-            if (fs::is_regular_file(fs::symlink_status(copy, unknown)) && fs::is_regular_file(now, unknown)) {
-                const fs::perms before = fs::status(copy, unknown).permissions();
-                if (before != fs::status(now, unknown).permissions()) snap.mode = int(before);
-                if (changes.written_in_place.contains(snap.place()) && fs::hard_link_count(now, unknown) > 1)
-                    snap.in_place = true;
-            }
-            if (fs::file_size(now, unknown) >= longest_text || unknown) continue;
-            const std::string text = read_file(now).value_or("");
-            if (!text.empty() && !text.contains('\0'))
-                (void)replace_file(copy_of_left(snap, folder), text, Access::only_the_owner,
-                                   SafeFrom::crashes);
-        }
-    });
+    if (snap.moved_to || (snap.mode && !snap.backup)) return;
+    const fs::path place = snap.place(), copy = snap.backup ? copy_of(snap, folder) : "";
+    if (changes.written_by_others.contains(place)) {
+        snap.left = hash_of_file(copy);
+        return;
+    }
+    const fs::path now = snap.backup ? changes.place_now(place) : place;
+    const auto text = read_file(now, longest_text);
+    const bool is_short = text && text->size() < longest_text;
+    snap.left = is_short ? hash_of(*text) : hash_of_file(now);
+    std::error_code unknown;
+    if (snap.backup && fs::is_regular_file(fs::symlink_status(copy, unknown)) &&
+        fs::is_regular_file(now, unknown)) {
+        const fs::perms before = fs::status(copy, unknown).permissions();
+        if (before != fs::status(now, unknown).permissions()) snap.mode = int(before);
+        if (changes.written_in_place.contains(place) && fs::hard_link_count(now, unknown) > 1)
+            snap.in_place = true;
+    }
+    if (snap.backup && is_short && !text->empty() && !text->contains('\0'))
+        std::ofstream(copy_of_left(snap, folder), std::ios::binary) << *text; // half of it has another hash
 }
 
 void FileHistory::keep_again(const std::string& task, const fs::path& path) {
@@ -339,12 +357,11 @@ void FileHistory::keep_again(const std::string& task, const fs::path& path) {
     remove_copy(saved ? *last : now, folder);
 }
 
-void FileHistory::forget(const fs::path& folder, const Snaps& undone) {
+void FileHistory::forget(List& list, const Snaps& undone) {
+    const fs::path folder = list.path().parent_path();
     if (undone.empty()) return;
     // If the list cannot be written, the same undo only comes up once more after a restart.
-    const auto saved = list_in(folder).change([&](Snaps& snaps) {
-        std::erase_if(snaps, [&](const Snap& snap) { return std::ranges::count(undone, snap) > 0; });
-    });
+    const auto saved = list.change([&](Snaps& snaps) { std::erase_if(snaps, is_one_of_these(undone)); });
     for (const Snap& snap : undone)
         if (saved)
             remove_copy(snap, folder);

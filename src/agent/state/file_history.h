@@ -9,11 +9,13 @@
 
 #include <cstdint>
 #include <functional>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <set>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -33,7 +35,7 @@ struct Snap {
     std::optional<std::string> left{};     // the hash of what the call has left there; "" for nothing
     std::optional<bool> suspected{};       // the user may have changed it, while a job went on
     std::optional<bool> in_place{};        // the call has written into the very file, also under other names
-    std::optional<int> mode{};             // that the call has changed
+    std::optional<int> mode{};             // that the call has changed; without a copy only that
 
     static constexpr auto fields() {
         return record(field("seq", &Snap::seq), field("path", &Snap::path), field("backup", &Snap::backup),
@@ -77,8 +79,8 @@ public:
     // nobody undoes the change before.
     Kept keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths);
     // After it: what it has left as it was needs no undoing, what it moved can be moved back, and what it
-    // made can be taken away.
-    void call_ended(const Kept& kept, FileChanges changes = {});
+    // made can be taken away. A stop ends the waiting, not the record.
+    FileChanges call_ended(Kept kept, std::unique_ptr<Keeper> keeper = nullptr, std::stop_token stop = {});
     std::unique_ptr<Keeper> keeper(Keeper::Watches watches) const; // for the programs of a call
     std::uint64_t room() const;                                    // in bytes
     // Behind the end of the call its programs go on. What they do is taken over when they have ended, and
@@ -113,19 +115,21 @@ private:
 
     fs::path folder_of(std::string_view task) const;
     std::vector<fs::path> folders() const; // of all tasks
-    static StateFile<Snaps> list_in(const fs::path& folder);
+    using List = StateFile<Snaps>;
+    static List list_in(const fs::path& folder);
     static std::string name_of_copy(const Snap& snap, std::int64_t now);
     static fs::path copy_of(const Snap& snap, const fs::path& folder);
     static fs::path copy_of_left(const Snap& snap, const fs::path& folder); // of a short text
     static void remove_copy(const Snap& snap, const fs::path& folder);
 
     std::uint64_t free_space() const;
-    std::uint64_t next_numbers(const fs::path& folder, std::size_t count);
+    std::uint64_t next_numbers(const List& list, std::size_t count);
     Snap snap_of(const ChangedPath& changed, std::string_view tool) const;
     Result<> copy_before(const fs::path& folder, const ChangedPath& changed, bool has_room, Snap& snap) const;
-    Result<> remember(const fs::path& folder, const Snaps& added);
-    void forget(const fs::path& folder, const Snaps& undone);
-    void remember_what_is_left(const fs::path& folder, std::uint64_t call, const FileChanges& changes);
+    void take_over(const Kept& kept, FileChanges& changes);
+    Result<> remember(List& list, const Snaps& added);
+    void forget(List& list, const Snaps& undone);
+    static void note_what_is_left(const fs::path& folder, Snap& snap, const FileChanges& changes);
     void remove_old_folders() const;
 
     std::vector<Found> last_call(std::span<const std::string> tasks) const;
@@ -153,6 +157,7 @@ private:
     };
     std::mutex jobs_lock_; // before the other
     std::vector<Job> jobs_;
+    std::vector<std::shared_future<FileChanges>> unfinished_; // after a stop
     std::once_flag cleaned_;
     std::uint64_t last_seq_ = 0;
     // Changes that are still on a list, and not meant by "once more": to undo them was refused, or is done.

@@ -13,6 +13,7 @@
 #include "workspace/git/git.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <ranges>
@@ -30,16 +31,10 @@ ToolOutcome nothing_changed(std::string why) {
     return outcome;
 }
 
-// The user may have gone on with the file since. None: to undo changes nothing there.
-Result<std::optional<fs::path>> keep_present(const Snap& snap, const fs::path& old,
-                                             const fs::path& copy_path) {
+// The user may have gone on with the file since.
+bool is_worth_keeping(const fs::path& present, const fs::path& old) {
     std::error_code unknown;
-    if (!fs::is_regular_file(snap.place(), unknown)) return std::nullopt;
-    const std::string present = TRY(read_file(snap.place()));
-    if (snap.backup && read_file(old) == present) return std::nullopt;
-    TRY(make_private_folder(copy_path.parent_path()));
-    TRY(copy_for_later(snap.place(), copy_path, Links::are_followed));
-    return copy_path;
+    return fs::is_regular_file(present, unknown) && !have_same_content(present, old);
 }
 
 // Whoever has changed it meanwhile, the user or another task, would lose that. It may also be as it was: its
@@ -124,7 +119,12 @@ std::vector<FileHistory::Found> FileHistory::in_order(std::vector<Found> call) {
         std::error_code unknown;
         const bool is_folder =
             fs::symlink_status(one.snap.place(), unknown).type() == fs::file_type::directory;
-        return one.snap.moved_to ? 1 : one.snap.in_place ? 4 : one.snap.backup ? 3 : is_folder ? 2 : 0;
+        return one.snap.moved_to   ? 1
+               : one.snap.in_place ? 4
+               : one.snap.backup   ? 3
+               : one.snap.mode     ? 5
+               : is_folder         ? 2
+                                   : 0;
     });
     return call;
 }
@@ -172,7 +172,7 @@ ToolOutcome FileHistory::list_changes(std::span<const std::string> tasks) const 
             if (listed.insert(snap.path).second) {
                 changes.push_back({{"path", snap.path},
                                    {"tool", snap.tool},
-                                   {"was_new_file", !snap.backup && !snap.moved_to}});
+                                   {"was_new_file", !snap.backup && !snap.moved_to && !snap.mode}});
                 if (snap.moved_to) changes.back()["moved_to"] = to_valid_utf8(snap.new_place().string());
             }
     return {.text = fmt::format("{} undoable change(s)", changes.size()),
@@ -241,25 +241,40 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
     const FileTurn turn(path);
     const fs::path old = snap.backup ? copy_of(snap, found.folder) : fs::path();
     const auto could_not = [&](const Failure& failure) { return could_not_undo(snap, failure); };
+    if (snap.mode && !snap.backup) {
+        std::error_code failure;
+        if (S_ISDIR(*snap.mode)) fs::create_directories(path, failure);
+        fs::permissions(path, fs::perms(*snap.mode & 07777), failure);
+        if (failure) return could_not({system_error_text(failure.value())});
+        return Undone{fmt::format("{} has the rights again that it had before the {}.", snap.path, snap.tool),
+                      true};
+    }
     if (snap.backup && !name_is_taken(old)) {
-        forget(found.folder, {snap});
+        List list = list_in(found.folder);
+        forget(list, {snap});
         return fail(fmt::format("The {} of {} cannot be undone: no copy of the file was kept. Nothing "
                                 "has changed. undo_edit again takes back the change before it.",
                                 snap.tool, snap.path));
     }
     const bool was_there = name_is_taken(path);
     const std::optional<std::string> merged = TRY(text_to_leave(found, old));
-    const auto kept =
-        keep_present(snap, old, folder_ / taken_back / name_of_copy(snap, clock_.unix_milliseconds()));
-    if (!kept) return could_not(kept.error());
-    const auto names = snap.in_place ? Under::all_its_names : Under::its_name;
-    const auto done = merged        ? replace_file(path, *merged)
-                      : snap.backup ? put_back(path, old, names)
-                                    : remove_created(path);
-    if (!done) return could_not(done.error());
+    const bool is_kept = is_worth_keeping(path, old);
+    const fs::path aside = folder_ / taken_back / name_of_copy(snap, clock_.unix_milliseconds());
+    if (const auto made = is_kept ? make_private_folder(aside.parent_path()) : Result<>(); !made)
+        return could_not(made.error());
+    if (!is_kept || merged || !take_place_of(path, old, aside)) {
+        const auto copied = is_kept ? copy_for_later(path, aside, Links::are_followed) : Result<>();
+        const auto names = snap.in_place ? Under::all_its_names : Under::its_name;
+        const auto done = !copied       ? copied
+                          : merged      ? replace_file(path, *merged)
+                          : snap.backup ? put_back(path, old, names)
+                                        : remove_created(path);
+        std::error_code ignored;
+        if (!done && is_kept) fs::remove(aside, ignored);
+        if (!done) return could_not(done.error());
+    }
     std::error_code not_ours;
     if (snap.mode) fs::permissions(path, fs::perms(*snap.mode), not_ours);
-    forget(found.folder, {snap});
     if (!snap.backup && was_there && name_is_taken(path))
         return Undone{fmt::format("{} stays: it holds what others have put there.", snap.path), false};
 
@@ -269,8 +284,8 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
                              snap.tool, snap.path)
         : snap.backup ? fmt::format("Restored {} to how it was before the {}.", snap.path, snap.tool)
                       : fmt::format("Removed {} - it did not exist before the agent created it.", snap.path);
-    if (*kept) detail += fmt::format(" What was in it until now is kept in {}.", kept->value().string());
-    return Undone{std::move(detail), *kept || snap.mode || was_there != snap.backup.has_value()};
+    if (is_kept) detail += fmt::format(" What was in it until now is kept in {}.", aside.string());
+    return Undone{std::move(detail), is_kept || snap.mode || was_there != snap.backup.has_value()};
 }
 
 std::vector<Result<FileHistory::Undone>> FileHistory::undo_moves(std::span<const Found> moved) {
@@ -285,7 +300,6 @@ std::vector<Result<FileHistory::Undone>> FileHistory::undo_moves(std::span<const
             undone.push_back(could_not_undo(snap, results[i].error()));
             continue;
         }
-        forget(moved[i].folder, {snap});
         undone.push_back(Undone{
             fmt::format("{} is {} again.", to_valid_utf8(snap.new_place().string()), snap.path), true});
     }
@@ -296,8 +310,10 @@ ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChan
     std::vector<std::string> details, files;
     std::vector<Failure> failures;
     bool changed = false;
+    Snaps done;
     const auto note = [&](const Found& one, const Result<Undone>& undone) {
         if (!undone) return failures.push_back(undone.error());
+        done.push_back(one.snap);
         details.push_back(undone->detail);
         files.push_back(one.snap.path);
         changed = changed || undone->changed;
@@ -319,13 +335,15 @@ ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChan
             note(one, undo(one));
     }
     undo_pending_moves();
+    List list = list_in(found.front().folder); // they are all of one call
+    forget(list, done);
     if (found.size() == 1 && !failures.empty()) return tool_error(failures.front());
     std::vector<std::string> sentences; // what is left to do comes first
     std::ranges::transform(failures, std::back_inserter(sentences), &Failure::sentence);
     std::ranges::move(details, std::back_inserter(sentences));
     const std::string detail = join(sentences, "\n");
     if (files.empty()) return tool_error(detail);
-    const Snaps left = list_in(found.front().folder).get();
+    const Snaps left = list.get();
     ToolOutcome outcome{
         .text = detail,
         .data = {{"undone", true},

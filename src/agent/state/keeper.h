@@ -19,7 +19,7 @@ struct FileChanges {
         // work there too.
         bool is_suspected = false;
     };
-    std::vector<Loss> lost; // changed, replaced or deleted; of a whole folder only the folder
+    std::vector<Loss> lost;                                       // changed, replaced or deleted
     std::vector<std::filesystem::path> created;                   // a folder behind what lies in it
     std::vector<std::filesystem::path> made;                      // the same, with what nobody needs back
     std::map<std::filesystem::path, std::filesystem::path> moved; // from where, and to where
@@ -31,9 +31,12 @@ struct FileChanges {
         bool got_one_name() const { return gone != name; } // both of them, which nobody wants
     };
     std::vector<Collision> collisions;
+    std::map<std::filesystem::path, int> modes; // as they were, also of folders that are gone
     // Where any of them was at work, and where somebody else has written last.
-    std::set<std::filesystem::path> places, written_by_others;
+    std::set<std::string> places;
+    std::set<std::filesystem::path> written_by_others;
     std::set<std::filesystem::path> written_in_place; // the very files: they may have other names
+    std::filesystem::path not_kept;                   // one of those without a copy
     bool are_complete = false;                        // all of the programs were watched
 };
 
@@ -45,11 +48,12 @@ inline constexpr const char* keeper_variable = "ZIZO_KEPT_IN"; // which names th
 class Keeper {
 public:
     enum class Watches { a_call, what_goes_on_behind_it };
-    Keeper(std::filesystem::path folder,
-           Watches watches); // a new one, on the disk where the user's files are
+    // A new folder, on the disk where the user's files are.
+    Keeper(const std::filesystem::path& folder, Watches watches);
     ~Keeper();
     Keeper(const Keeper&) = delete;
 
+    bool can_watch() const;
     Environment environment(std::uint64_t most_bytes) const; // for the command; empty: it can't be watched
     bool is_in_use() const;                                  // by a program that still runs
     // Since the last time. The copies last until the next.

@@ -6,6 +6,7 @@
 #include "platform/folders.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 #include <optional>
 #include <string>
@@ -231,6 +232,7 @@ void remove_old_files(const fs::path& folder, std::chrono::hours kept_for, const
 }
 
 fs::path real_path(const fs::path& path) {
+    if (char found[PATH_MAX]; ::realpath(path.c_str(), found)) return found;
     std::error_code unknown;
     int links_left = 40; // as the system has it
     return followed("/", fs::absolute(path, unknown), links_left);

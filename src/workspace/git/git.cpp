@@ -107,8 +107,11 @@ std::set<std::filesystem::path> ignored_by_git(const std::vector<std::filesystem
     namespace fs = std::filesystem;
     constexpr std::string_view end("\0", 1);
     std::map<fs::path, std::string> questions; // by repository
+    std::map<fs::path, fs::path> repositories; // by folder
     for (const fs::path& path : paths) {
-        const fs::path folder = repository_around(path);
+        const auto [known, is_first] = repositories.try_emplace(path.parent_path());
+        if (is_first) known->second = repository_around(path);
+        const fs::path& folder = known->second;
         const bool is_around_home = (home / "").native().starts_with((folder / "").native());
         if (!is_around_home) questions[folder].append(path.native()).append(end);
     }

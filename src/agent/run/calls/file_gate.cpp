@@ -196,16 +196,25 @@ std::vector<ChangedPath> FileGate::worth_a_copy() const {
 
 Result<> FileGate::keep_copies() {
     if (does_more_than_look(call_)) known_before_ = services_.known_files.all_known(reader_);
-    kept_ = services_.file_history.keep(task_, call_.name, worth_a_copy());
-    if (kept_.warning && call_.name == "delete_file")
-        return fail(fmt::format(notes::not_deleted, *kept_.warning));
     using enum Keeper::Watches;
     const bool may_be_watched = (is_command_ && call_.name != "job_write") || // the job is watched already
                                 call_.tool->effect == Effect::unknown;        // a tool server
     if (may_be_watched && does_more_than_look(call_))
         keeper_ = services_.file_history.keeper(goes_on_ ? what_goes_on_behind_it : a_call);
+    auto copied = worth_a_copy();
+    // Its programs keep what they change themselves, but for what a service writes for them.
+    if (is_command_ && is_watched())
+        std::erase_if(copied, [](ChangedPath& changed) {
+            changed.how = How::changed;
+            return changed.path.parent_path().filename() != "dconf";
+        });
+    kept_ = services_.file_history.keep(task_, call_.name, copied);
+    if (kept_.warning && call_.name == "delete_file")
+        return fail(fmt::format(notes::not_deleted, *kept_.warning));
     return {};
 }
+
+bool FileGate::is_watched() const { return keeper_ && keeper_->can_watch(); }
 
 Environment FileGate::environment() const {
     return keeper_ ? keeper_->environment(services_.file_history.room()) : Environment();
@@ -214,19 +223,17 @@ Environment FileGate::environment() const {
 // ---- After it
 
 void FileGate::call_ended(ToolOutcome& outcome) {
-    FileChanges changes = keeper_ && !goes_on_ ? keeper_->changes() : FileChanges();
-    // A server may have started long ago what nobody can watch.
-    if (call_.tool->effect == Effect::unknown && changes.places.empty()) changes.are_complete = false;
-    for (const FileChanges::Loss& loss : changes.lost)
-        if (!name_is_taken(loss.copy))
-            kept_.warning = fmt::format("{} was changed, and there was no room to keep a copy of it.",
-                                        loss.path.string());
-    if (kept_.warning && !outcome.failed()) outcome.data["undo_warning"] = *kept_.warning;
-    if (!outcome.failed()) tell_collisions(changes.collisions, outcome.data);
+    auto warning = kept_.warning;
+    FileChanges changes;
     if (!goes_on_)
-        services_.file_history.call_ended(kept_, changes);
-    else if (!environment().empty())
+        changes = services_.file_history.call_ended(std::move(kept_), std::move(keeper_), context_.stop);
+    else if (is_watched())
         services_.file_history.goes_on(std::move(kept_), std::move(keeper_));
+    if (!changes.not_kept.empty())
+        warning = fmt::format("{} was changed, and there was no room to keep a copy of it.",
+                              changes.not_kept.string());
+    if (warning && !outcome.failed()) outcome.data["undo_warning"] = *warning;
+    if (!outcome.failed()) tell_collisions(changes.collisions, outcome.data);
     learn_from(changes);
     if (!outcome.failed()) learn_from_answer(outcome);
 }

@@ -34,6 +34,7 @@ private:
     bool is_own(const fs::path& path) const; // this task has made it
     bool deletes_only_its_own() const;
     std::vector<ChangedPath> worth_a_copy() const;
+    bool is_watched() const;
     void learn_from(const FileChanges& changes) const;
     void learn_from_answer(const ToolOutcome& outcome) const;
     bool has_written(const fs::path& file, const FileChanges& changes) const;
