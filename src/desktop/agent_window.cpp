@@ -410,7 +410,8 @@ bool AgentWindow::may_keep_keyboard(const DesktopNow& now) {
                              run_.user_has_turned_to(run_.users, now) != 0 ||
                              history.user_typed_in(front.id) > run_.acted_from;
     if (has_gone_on) return false;
-    // What would be lost without it. But a menu takes each letter for a command, and who has written writes on.
+    // What would be lost without it. But a menu takes each letter for a command, and who has written writes
+    // on.
     const bool may_wait = !is_writing_in(users->id, history);
     if (run_.writes_in_cell == front.id ||
         (may_wait && (run_.may_open_cell == front.id || windows_.has_open_menu(front.id))))

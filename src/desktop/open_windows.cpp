@@ -133,13 +133,15 @@ WindowToCome::WindowToCome(DesktopWindows& windows, DesktopState& run, Of what)
 bool WindowToCome::bring_up(std::stop_token stop, Clock& clock) {
     constexpr Milliseconds longest_wait = 3s, longest_start = 20s, between_looks = 50ms;
     run_.openings.push_back({begun_, system_clock().steady_now()});
-    for (Milliseconds waited = 0ms; waited < longest_wait || (waited < longest_start && is_starting());
+    Milliseconds last_sign = 0ms;
+    for (Milliseconds waited = 0ms; waited < std::min(last_sign + longest_wait, longest_start);
          waited += between_looks) {
         if (const auto window = find()) {
             (void)windows_.activate(window->id);
             agent_window_.note_opened(*window);
             return true;
         }
+        if (is_starting()) last_sign = waited;
         if (!clock.sleep(between_looks, stop)) break;
     }
     agent_window_.await_window();

@@ -91,6 +91,8 @@ constexpr Milliseconds pause_after_row = 3ms, pause_after_line = 12ms;
 constexpr Milliseconds key_held = 20ms;
 // A button that its key presses is down for a tenth of a second, and takes no second press meanwhile.
 constexpr Milliseconds button_held = 120ms;
+// GTK's choice of a file name takes Enter only a moment after the last letter.
+constexpr Milliseconds time_to_take_in = 200ms;
 // As long as a program may take to come to a key whose character the layout lacks.
 constexpr Milliseconds layout_kept = 5s;
 constexpr Milliseconds time_to_read = 300ms, slowest_program = 10s, slowest_manager = 2s, time_to_stop = 1s,
@@ -475,7 +477,10 @@ private:
                 // What it sends or saves has to be complete, also for a dialog that reads its field later.
                 const std::size_t words_end =
                     symbols.size() - (symbols.size() > 1 && ends_field(symbols.back()));
-                if (typed == words_end) is_done_with_key(watch, stop);
+                if (typed == words_end) {
+                    is_done_with_key(watch, stop);
+                    if (is_dialog(watch.window())) system_clock().sleep(time_to_take_in, stop);
+                }
                 const auto row = std::min({typeable - typed, one_by_one || by_hand ? 1 : characters_in_a_row,
                                            typed < words_end ? words_end - typed : 1});
                 const auto [code, has_shift] = *layout_.stroke_for(symbols[typed]);
@@ -511,6 +516,13 @@ private:
             typeable += *more;
         }
         return {};
+    }
+
+    bool is_dialog(xcb_window_t window) {
+        const xcb_window_t outer = windows_in(x_, std::array{frame_of(x_, window)}).front();
+        const auto asked = xcb_get_property(x_, 0, outer, XCB_ATOM_WM_TRANSIENT_FOR, XCB_ATOM_ANY, 0, 1);
+        return !numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)))
+                    .empty();
     }
 
     // Also with what it put off when it read the key, such as to lead the next ones elsewhere.
