@@ -38,12 +38,8 @@ WindowId external_window_at(DesktopWindows& windows, Point point) {
     return windows.describe(window).ours ? 0 : window;
 }
 
-AccessibleElement accessible_element_at(Accessibility& accessibility, Point point, std::stop_token stop) {
-    return accessible_element_in(accessibility, 0, point, std::move(stop));
-}
-
-AccessibleElement accessible_element_in(Accessibility& accessibility, WindowId window, Point point,
-                                        std::stop_token stop) {
+AccessibleElement accessible_element_at(Accessibility& accessibility, Point point, std::stop_token stop,
+                                        WindowId window) {
     return with_shorter_texts(accessibility.elements_in(window, {&point, 1}, 500ms, std::move(stop)).front());
 }
 

@@ -28,10 +28,10 @@ CursorContext cursor_context_at(DesktopWindows& windows, Point point); // our ow
 CursorContext foreground_window_context(DesktopWindows& windows);      // at (0, 0)
 WindowId external_window_at(DesktopWindows& windows, Point point);     // none when it is one of ours
 
-// What is under a point, with texts of 900 characters at most and "…".
-AccessibleElement accessible_element_at(Accessibility& accessibility, Point point, std::stop_token stop = {});
-AccessibleElement accessible_element_in(Accessibility& accessibility, WindowId window, Point point,
-                                        std::stop_token stop = {}); // whatever covers it
+// What is under a point, with texts of 900 characters at most and "…". With a window, in that, whatever
+// covers it.
+AccessibleElement accessible_element_at(Accessibility& accessibility, Point point, std::stop_token stop = {},
+                                        WindowId window = 0);
 
 // The different texts that are to be seen in an area, found at the points of a grid, 80 at most. With a
 // window, its own, whatever covers it.

@@ -15,25 +15,16 @@ struct ActionWords {
     std::string_view pattern, failed, done;
 };
 
-ActionWords words_for(ElementAction action) {
-    switch (action) {
-    case ElementAction::invoke:
-        return {"Invoke", "invoke failed", "invoked"};
-    case ElementAction::toggle:
-        return {"Toggle", "toggle failed", "toggled"};
-    case ElementAction::check:
-        return {"Toggle", "check failed", "checked"};
-    case ElementAction::uncheck:
-        return {"Toggle", "uncheck failed", "unchecked"};
-    case ElementAction::select:
-        return {"SelectionItem", "select failed", "selected"};
-    case ElementAction::expand:
-        return {"ExpandCollapse", "expand failed", "expanded"};
-    case ElementAction::focus:
-        break;
-    }
-    return {"", "could not focus", "focused"};
-}
+// In the order of the actions.
+constexpr ActionWords words_for_actions[] = {
+    {"Invoke", "invoke failed", "invoked"},
+    {"Toggle", "toggle failed", "toggled"},
+    {"Toggle", "check failed", "checked"},
+    {"Toggle", "uncheck failed", "unchecked"},
+    {"SelectionItem", "select failed", "selected"},
+    {"ExpandCollapse", "expand failed", "expanded"},
+    {"", "could not focus", "focused"},
+};
 
 // All that a click does to it.
 bool only_opens_menu(const AccessibleNode& node) {
@@ -119,7 +110,7 @@ Result<Elements::Done> Elements::click(const ElementTarget& target) {
 
 Result<Elements::Done> Elements::perform_action(const ElementTarget& target, ElementAction action) {
     const FoundElement element = TRY(find_meant(target));
-    const ActionWords words = words_for(action);
+    const ActionWords& words = words_for_actions[std::size_t(action)];
     if (!offers(element.node, action)) return fail(fmt::format("element has no {} pattern", words.pattern));
     const auto failed = [&](const Failure& failure) {
         return fail(fmt::format("{}: {}", words.failed, failure.sentence), failure.kind);

@@ -14,47 +14,15 @@ struct Role {
     std::string_view word;
 };
 
-constexpr Role role_words[] = {
-    {ControlType::button, "button"},
-    {ControlType::calendar, "calendar"},
-    {ControlType::check_box, "checkbox"},
-    {ControlType::combo_box, "combobox"},
-    {ControlType::edit, "edit"},
-    {ControlType::hyperlink, "link"},
-    {ControlType::image, "image"},
-    {ControlType::list_item, "listitem"},
-    {ControlType::list, "list"},
-    {ControlType::menu, "menu"},
-    {ControlType::menu_bar, "menubar"},
-    {ControlType::menu_item, "menuitem"},
-    {ControlType::progress_bar, "progressbar"},
-    {ControlType::radio_button, "radio"},
-    {ControlType::scroll_bar, "scrollbar"},
-    {ControlType::slider, "slider"},
-    {ControlType::spinner, "spinner"},
-    {ControlType::status_bar, "statusbar"},
-    {ControlType::tab, "tab"},
-    {ControlType::tab_item, "tabitem"},
-    {ControlType::text, "text"},
-    {ControlType::tool_bar, "toolbar"},
-    {ControlType::tool_tip, "tooltip"},
-    {ControlType::tree, "tree"},
-    {ControlType::tree_item, "treeitem"},
-    {ControlType::custom, "custom"},
-    {ControlType::group, "group"},
-    {ControlType::thumb, "thumb"},
-    {ControlType::data_grid, "datagrid"},
-    {ControlType::data_item, "dataitem"},
-    {ControlType::document, "document"},
-    {ControlType::split_button, "splitbutton"},
-    {ControlType::window, "window"},
-    {ControlType::pane, "pane"},
-    {ControlType::header, "header"},
-    {ControlType::header_item, "headeritem"},
-    {ControlType::table, "table"},
-    {ControlType::title_bar, "titlebar"},
-    {ControlType::separator, "separator"},
-};
+// In the order of the types.
+constexpr ControlType first_type = ControlType::button;
+constexpr std::string_view role_words[] = {
+    "button",   "calendar",  "checkbox", "combobox",   "edit",        "link",     "image",     "listitem",
+    "list",     "menu",      "menubar",  "menuitem",   "progressbar", "radio",    "scrollbar", "slider",
+    "spinner",  "statusbar", "tab",      "tabitem",    "text",        "toolbar",  "tooltip",   "tree",
+    "treeitem", "custom",    "group",    "thumb",      "datagrid",    "dataitem", "document",  "splitbutton",
+    "window",   "pane",      "header",   "headeritem", "table",       "titlebar", "separator"};
+static_assert(std::size(role_words) == std::size_t(ControlType::separator) - std::size_t(first_type) + 1);
 
 // What else the model may call them. "tab" means the tabs, not the bar that holds them.
 constexpr Role other_words[] = {
@@ -76,21 +44,21 @@ constexpr Role other_words[] = {
 } // namespace
 
 std::string_view word_for(ControlType type) {
-    const auto* found = std::ranges::find(role_words, type, &Role::type);
-    return found == std::end(role_words) ? "control" : found->word;
+    return type == ControlType::unknown ? "control" : role_words[std::size_t(type) - std::size_t(first_type)];
 }
 
 std::optional<ControlType> type_for(std::string_view role) {
-    constexpr ControlType others[] = {ControlType::image, ControlType::list, ControlType::menu,
-                                      ControlType::text, ControlType::window};
+    constexpr ControlType shown[] = {ControlType::image, ControlType::list, ControlType::menu,
+                                     ControlType::text, ControlType::window};
     const std::string word = lower_case(role);
-    const auto* found = std::ranges::find(other_words, word, &Role::word);
-    if (found != std::end(other_words)) return found->type;
-    const auto* told = std::ranges::find(role_words, word, &Role::word);
-    const bool is_filter =
-        told != std::end(role_words) &&
-        (std::ranges::count(interactive_types, told->type) > 0 || std::ranges::count(others, told->type) > 0);
-    return is_filter ? std::optional(told->type) : std::nullopt;
+    const auto* other = std::ranges::find(other_words, word, &Role::word);
+    if (other != std::end(other_words)) return other->type;
+    const auto* told = std::ranges::find(role_words, word);
+    if (told == std::end(role_words)) return std::nullopt;
+    const auto type = ControlType(int(first_type) + int(told - role_words));
+    const bool is_asked_for =
+        std::ranges::count(interactive_types, type) + std::ranges::count(shown, type) > 0;
+    return is_asked_for ? std::optional(type) : std::nullopt;
 }
 
 const std::vector<ControlType> interactive_types{

@@ -63,6 +63,11 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
     return done;
 }
 
+Elements::Done Elements::holds(const FoundElement& field, std::string_view value) {
+    return {field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(value, 80)),
+            value != field.node.value};
+}
+
 Elements::Done Elements::untold(const FoundElement& field, std::string_view how) {
     return {field.record,
             fmt::format("entered the text via {}, but the program doesn't tell what the field holds now - "
@@ -92,33 +97,41 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
     // Of a time or a number with its unit they hear when somebody leaves the field.
     const bool is_heard_by_keys =
         field.node.type == ControlType::edit || (field.node.type == ControlType::spinner && !number_in(text));
-    const bool is_typed = is_heard_by_keys && field.record.clickable();
-    if (field.node.has_value && !is_typed) {
-        const auto now = accessibility_.set_value(field.node.reference, text, time_to_act, stop_);
-        const auto after = now && field.node.type == ControlType::spinner ? look_again(field) : std::nullopt;
-        const std::string shown = after ? after->node.value : now.value_or("");
-        const bool was_ignored = now && shown == field.node.value && !is_same_value(*now, text);
-        const bool takes_keys = field.node.type == ControlType::spinner && field.record.clickable();
-        if (was_ignored && !takes_keys) return still_holds(shown);
-        if (now && !was_ignored)
-            return Done{field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(shown, 80)),
-                        shown != field.node.value};
-        if (!now && now.error().kind != FailureKind::other)
-            return fail("set value failed: " + now.error().sentence, now.error().kind);
-    }
+    if (field.node.has_value && !(is_heard_by_keys && field.record.clickable()))
+        if (const auto done = TRY(have_program_set(field, text))) return *done;
     const FoundElement shown = TRY(lay_open(field));
     auto entered = enter(shown, text);
     // It waits until he pauses there.
     if (!entered && !stop_.stop_requested() && run_window().has_lost_keyboard()) entered = enter(shown, text);
-    const auto [how, is_certain] = TRY(std::move(entered));
-    if (is_cell(field.node)) return tell_cell(shown, text);
+    const Entered how = TRY(std::move(entered));
+    return is_cell(field.node) ? tell_cell(shown, text) : tell_field(field, shown, text, how);
+}
+
+// None: it takes the text only by keys.
+Result<std::optional<Elements::Done>> Elements::have_program_set(const FoundElement& field,
+                                                                 std::string_view text) {
+    const bool is_spinner = field.node.type == ControlType::spinner;
+    const auto now = accessibility_.set_value(field.node.reference, text, time_to_act, stop_);
+    if (!now && now.error().kind == FailureKind::other) return std::nullopt;
+    if (!now) return fail("set value failed: " + now.error().sentence, now.error().kind);
+    const auto after = is_spinner ? look_again(field) : std::nullopt;
+    const std::string shown = after ? after->node.value : *now;
+    const bool was_ignored = shown == field.node.value && !is_same_value(*now, text);
+    if (!was_ignored) return holds(field, shown);
+    if (is_spinner && field.record.clickable()) return std::nullopt;
+    return still_holds(shown);
+}
+
+Result<Elements::Done> Elements::tell_field(const FoundElement& field, const FoundElement& shown,
+                                            std::string_view text, const Entered& entered) {
     // Of a password only the number of its characters is to be seen.
     const std::size_t length = count_characters(text);
     const auto holds_it = [&](const AccessibleNode& node) {
         return node.value == text || (node.dots > 0 && node.dots == length);
     };
     const auto is_completed = [&](const AccessibleNode& node) {
-        return how == "keystrokes" && !text.empty() && node.value != text && node.value.starts_with(text);
+        return entered.how == "keystrokes" && !text.empty() && node.value != text &&
+               node.value.starts_with(text);
     };
     auto took_it = wait_until(shown, time_to_show, [&](const AccessibleNode& node) {
         return holds_it(node) || is_completed(node);
@@ -129,22 +142,20 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
     }
     if (took_it && took_it->node.dots > 0)
         return Done{field.record,
-                    fmt::format("entered the text via {}; the field shows {} dots", how, length),
+                    fmt::format("entered the text via {}; the field shows {} dots", entered.how, length),
                     field.node.dots != length ? std::optional(true) : std::nullopt};
-    if (took_it)
-        return Done{field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(text, 80)),
-                    field.node.value != text};
+    if (took_it) return holds(field, text);
     const auto after = look_again(shown);
     const auto told = run_.told_values.find(field.node.reference);
     const bool tells_its_text = told != run_.told_values.end() && !told->second.empty();
-    if (!after || (after->node.value.empty() && !tells_its_text)) return untold(field, how);
-    if (!is_certain)
+    if (!after || (after->node.value.empty() && !tells_its_text)) return untold(field, entered.how);
+    if (!entered.is_certain)
         return fail(fmt::format("set value failed: the text doesn't stand in the field, which holds \"{}\"",
                                 truncate_ellipsis_n(after->node.value, 80)));
     if (after->node.value == field.node.value && !is_same_value(after->node.value, text))
         return still_holds(after->node.value);
     return Done{field.record,
-                fmt::format("entered the text via {}; it now shows \"{}\"", how,
+                fmt::format("entered the text via {}; it now shows \"{}\"", entered.how,
                             truncate_ellipsis_n(after->node.value, 80)),
                 true};
 }
@@ -163,10 +174,8 @@ Result<Elements::Done> Elements::tell_cell(const FoundElement& cell, std::string
     }));
     if (!now) return untold(cell, "keystrokes");
     run_.told_values[cell.node.reference] = *now;
-    const bool is_changed = *now != cell.node.value;
-    if (!is_changed && !is_same_value(*now, text) && !text.starts_with('=')) return still_holds(*now);
-    return Done{cell.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(*now, 80)),
-                is_changed};
+    const bool may_be_same = text.starts_with('=') || is_same_value(*now, text);
+    return *now == cell.node.value && !may_be_same ? still_holds(*now) : Result<Done>(holds(cell, *now));
 }
 
 // In a spreadsheet "select all" means the whole sheet. What is typed replaces the cell's content; Delete

@@ -65,12 +65,16 @@ private:
     // ---- Its value
     Result<> check_told_value(const FoundElement& field);
     Result<Done> replace_value(const FoundElement& field, std::string_view text);
-    Result<Done> tell_cell(const FoundElement& cell, std::string_view text);
-    static Done untold(const FoundElement& field, std::string_view how);
     struct Entered {
         std::string how;
         bool is_certain = true; // that the field had the keyboard
     };
+    Result<std::optional<Done>> have_program_set(const FoundElement& field, std::string_view text);
+    Result<Done> tell_field(const FoundElement& field, const FoundElement& shown, std::string_view text,
+                            const Entered& entered);
+    Result<Done> tell_cell(const FoundElement& cell, std::string_view text);
+    static Done holds(const FoundElement& field, std::string_view value);
+    static Done untold(const FoundElement& field, std::string_view how);
     Result<Entered> enter(const FoundElement& field, std::string_view text);
     Result<> type_into_cell(std::string_view text);
     Result<> select_content(const FoundElement& field);

@@ -227,7 +227,7 @@ std::optional<FolderContext> ScreenContext::folder_in_sight(WindowId window, Poi
 }
 
 std::string ScreenContext::control_at(WindowId window, Point point) {
-    const AccessibleElement element = accessible_element_in(accessibility_, window, point);
+    const AccessibleElement element = accessible_element_at(accessibility_, point, {}, window);
     const std::string& name = is_blank(element.name) ? element.value : element.name;
     const CursorContext shown = window_context(windows_, window, point);
     const std::string place =

@@ -236,8 +236,8 @@ HoverPayload Lens::window_at(Point pointer) {
 void Lens::tell_what_is_pointed_at(std::string_view event, HoverPayload pointed, std::stop_token stop) {
     if (pointed.hwnd == 0) return events_.emit_to(overlay, event, pointed);
     auto element = std::async(std::launch::async, [&] {
-        return accessible_element_in(desktop_.accessibility, WindowId(pointed.hwnd), {pointed.x, pointed.y},
-                                     stop);
+        return accessible_element_at(desktop_.accessibility, {pointed.x, pointed.y}, stop,
+                                     WindowId(pointed.hwnd));
     });
     if (element.wait_for(25ms) != std::future_status::ready)
         events_.emit_to(overlay, std::exchange(event, "hover-element"), pointed);
