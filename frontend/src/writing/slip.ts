@@ -12,7 +12,6 @@ import { anyOf } from "./rules/rule";
 import { capitalized } from "./text";
 
 const commonWords = new Set([...commonWords10, ...commonWords20]);
-// That the dictionary doesn't have: "chamfer", "organise".
 const correctWords = new Set([
     ...rareWords70,
     ...britishWords10,
@@ -20,6 +19,8 @@ const correctWords = new Set([
     ...britishWords35,
     ...britishWords50,
 ]);
+// That the dictionary doesn't have: "chamfer", "organise".
+export const isOtherEnglish = (word: string) => correctWords.has(word.toLowerCase());
 
 const shortest = 5; // characters: shorter ones are mostly abbreviations
 
@@ -51,10 +52,8 @@ function isMadeOfWords(word: string, dictionary: Dictionary): boolean {
     return false;
 }
 
-export const isOtherEnglish = (word: string) => correctWords.has(word.toLowerCase());
-
 export function isClearSlip(word: string, meant: string, dictionary: Dictionary): boolean {
-    if (word.length < shortest || !/^[a-z]+$/.test(word) || correctWords.has(word)) return false;
+    if (word.length < shortest || !/^[a-z]+$/.test(word) || isOtherEnglish(word)) return false;
     const near = dictionary
         .suggest(word)
         .filter((each) => each[0] === word[0] && commonWords.has(each) && isOneEdit(word, each));

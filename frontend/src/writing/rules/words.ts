@@ -92,7 +92,7 @@ export const missingApostrophe: Rule = {
     severity: "error",
     autocorrect: true,
     pattern: wordList(Object.keys(contractions)),
-    find({ text, after, previous, next }) {
+    find({ text, previous, next }) {
         const isNoun = /^(?:im|cant)$/i.test(text) && /^(?:an?|the|of|via|by|such)$/.test(previous);
         if (isNoun || (text === "IM" && next === "")) return;
         const word = contractions[keyOf(text)]!;
@@ -101,7 +101,6 @@ export const missingApostrophe: Rule = {
             message: `"${text}" is missing an apostrophe - "${fix}".`,
             shortMessage: "Apostrophe",
             replacements: [fix],
-            sure: !(keyOf(text) === "im" && /^\s+\p{Lu}/u.test(after)), // "im Haus"
         };
     },
 };
