@@ -18,19 +18,20 @@ const everydayWords =
     cm, ft, g, gb, ghz, hz, kb, kg, khz, km, kwh, l, lb, mb, mhz, mins, ml, mm, oz, tb,
     btw, cya, fyi, haha, idk, imo, lol, msg, n, np, omg, pc, pls, plz, ppl, r, tbh, thx, ty, u, ur`);
 
+// One of these is enough, of the next it takes two.
 const onlyInCode = [
     /[\w\]][({](?!(?:s|es|ies)\))|\(\)|\{\}/, // a call
-    /[=!<>]=|=>|\w->|::|&&|\|\||[-+*/%|&]=|<<|[a-z_\])]\+\+|\+\+[a-z]|\w\s*=\s*\S|\w\[\w*\]|\$[a-z_{(*@]|\s\?\s.{1,99}\s:\s/i,
-    /(?:[{}(\\]|;\s*(?:then|do))\s*(?:(?:\/\/|#|\/\*).*)?$|^\s*[)}\]]+[,;]?$/, // how lines end
+    /^\s*[\w.-]+\s*=|[-+*/%|&=!<>]=|=>|\w->|::|&&|\|\||<<|\w\[\w*\]|\$[a-z_{(*@]|\s\?\s.{1,99}\s:\s/i,
+    /(?:[{}(\\]|;\s*(?:then|do))\s*$/, // how lines end
 ];
 const alsoInProse = [
     new RegExp(
         `^\\s*(?:${anyOf(`case, class, const, def, echo, elif, export, fn, for, from, function, if, import, include, let,
         local, package, private, protected, public, return, static, switch, until, using, var, while, with`)})\\s`,
     ),
-    /^\s*[@#$.<"':?{[]/,
-    /(?:[;:]|["'],)\s*(?:(?:\/\/|#|\/\*).*)?$/,
-    /(?:^|\s)[!?:;.|&](?:\s|$)|\w,\w/, // a mark with too many spaces, or none
+    /^\s*[@#$.<"':?{[]/, // how lines begin, and end
+    /(?:[;:]|["'],)\s*$/,
+    /(?:^|\s)[!?:;.|&=](?:\s|$)|\w,\w/, // a mark with too many spaces, or none
     /^\s*\S+(?:\s+\S+)?\s*$/, // two words at most
 ];
 const isCode = (line: string) =>
