@@ -6,6 +6,7 @@
 #include "base/trace.h"
 #include "platform/input.h"
 #include "platform/linux/atspi/accessible_answers.h"
+#include "platform/linux/atspi/field_with_keyboard.h"
 #include "platform/linux/atspi/program_window.h"
 #include "platform/linux/atspi/selected_text.h"
 #include "platform/linux/x11/selection_watch.h"
@@ -310,6 +311,12 @@ private:
 };
 
 } // namespace
+
+std::optional<ElementReference> field_with_keyboard(BusConversation& bus, std::uint32_t process) {
+    FocusSearch search(bus);
+    search.find(process);
+    return search.field();
+}
 
 std::unique_ptr<KeyboardFocus> desktop_keyboard_focus(Input& input) {
     return std::make_unique<DesktopKeyboardFocus>(input);

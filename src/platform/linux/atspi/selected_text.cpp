@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <functional>
 
 namespace zizo {
 
@@ -15,7 +14,14 @@ namespace {
 
 constexpr std::int64_t most_paragraphs = 1'000;
 
-// Where nothing is selected it begins and ends at 0.
+void ask_selection(BusConversation& bus, const ElementReference& element, std::optional<bool>& selected) {
+    ask_selected_range(bus, element, [&selected](std::int64_t start, std::int64_t end) {
+        selected = selected.value_or(false) || start != end;
+    });
+}
+
+} // namespace
+
 void ask_selected_range(BusConversation& bus, const ElementReference& element,
                         const std::function<void(std::int64_t start, std::int64_t end)>& told) {
     bus.ask(element, text, "GetNSelections", [&bus, told, element](DBusMessage* answer) {
@@ -29,14 +35,6 @@ void ask_selected_range(BusConversation& bus, const ElementReference& element,
         bus.ask(element, text, "GetSelection", take, std::int32_t{0});
     });
 }
-
-void ask_selection(BusConversation& bus, const ElementReference& element, std::optional<bool>& selected) {
-    ask_selected_range(bus, element, [&selected](std::int64_t start, std::int64_t end) {
-        selected = selected.value_or(false) || start != end;
-    });
-}
-
-} // namespace
 
 std::optional<bool> has_selected_text(BusConversation& bus, const ElementReference& field) {
     std::optional<bool> selected;

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "base/text.h"
+#include "platform/accessibility.h"
+
+#include <cstdint>
+#include <memory>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+namespace zizo {
+
+// What a field holds, as its program tells it to screen readers. From any thread.
+class FieldText {
+public:
+    struct Letter {
+        std::int32_t from = 0,
+                     to = 0; // in the element that its line stands in; for one of a link, all of that
+    };
+    struct Line {
+        std::string text;             // with plain blanks
+        std::size_t from = 0, to = 0; // what of it is selected, in characters
+        ElementReference element{};
+        std::vector<Letter> letters{};
+        // By another paragraph within the same element: what is selected up to there takes the line end
+        // along.
+        bool is_ended_by_part = false;
+
+        bool has_selected_text() const { return to > 0 && !is_blank(text); }
+    };
+
+    virtual ~FieldText() = default;
+    // None: the program doesn't tell them, or there are very many.
+    virtual std::vector<Line> lines(std::stop_token stop = {}) = 0;
+    // In place of what is selected. False: the program hasn't done it.
+    virtual bool select(const Line& line, std::size_t from, std::size_t to, std::stop_token stop = {}) = 0;
+};
+
+// Of the one with the keyboard. Null: the program tells of none.
+std::unique_ptr<FieldText> field_text_in(const DesktopWindow& window, std::stop_token stop = {});
+
+} // namespace zizo

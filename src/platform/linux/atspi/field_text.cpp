@@ -1,0 +1,234 @@
+// The lines of a text through AT-SPI's Text interface. In a page each paragraph is an element of its own, and
+// so are links and whatever else stands among the words.
+#include "platform/field_text.h"
+
+#include "base/text.h"
+#include "platform/linux/atspi/accessible_answers.h"
+#include "platform/linux/atspi/field_with_keyboard.h"
+#include "platform/linux/atspi/selected_text.h"
+
+#include <algorithm>
+#include <list>
+#include <optional>
+
+namespace zizo {
+
+using namespace bus_interface;
+
+namespace {
+
+constexpr Milliseconds slowest_program = 1s, time_to_select = 300ms, between_looks = 5ms;
+constexpr std::size_t most_parts = 2'000;
+constexpr char32_t embedded = U'\uFFFC'; // stands for an element in the text of the one around it
+constexpr char32_t filler = U'\uFEFF';   // Firefox counts an emoji as two
+
+struct Part {
+    ElementReference reference;
+    std::string display{}; // none: it stands as it is in the text of the one around it
+    std::u32string text{};
+    std::int64_t from = 0, to = 0; // selected
+    std::list<Part> parts{};
+};
+
+std::vector<const Part*> embedded_in(const Part& part) {
+    std::vector<const Part*> inner;
+    for (const Part& each : part.parts)
+        if (!each.display.empty()) inner.push_back(&each);
+    return inner;
+}
+
+std::size_t count_embedded(const Part& part) { return std::size_t(std::ranges::count(part.text, embedded)); }
+
+// Firefox begins to tell how a page shows its parts when it is asked for the first time.
+bool is_told_whole(const Part& part) {
+    return embedded_in(part).size() >= count_embedded(part) && std::ranges::all_of(part.parts, is_told_whole);
+}
+
+class LineCollector {
+public:
+    void add(const Part& part) {
+        begin_line(part);
+        add_letters(part, nullptr);
+        end_line(part);
+    }
+    std::vector<FieldText::Line> lines;
+
+private:
+    // In a line of another element all of it has one place there, which is that of `holder`.
+    void add_letters(const Part& part, const FieldText::Letter* holder) {
+        const std::vector<const Part*> inner = embedded_in(part);
+        // The sign of a list's item comes first.
+        std::size_t next = inner.size() - std::min(count_embedded(part), inner.size());
+        std::int32_t at = -1;
+        for (const char32_t character : part.text) {
+            ++at;
+            const FieldText::Letter letter = holder ? *holder : FieldText::Letter{at, at + 1};
+            if (character == filler) {
+                if (!line_.letters.empty()) line_.letters.back().to = letter.to;
+            } else if (character == embedded && next < inner.size()) {
+                const Part& found = *inner[next++];
+                if (holder || found.display.starts_with("inline")) {
+                    add_letters(found, &letter);
+                } else {
+                    line_.is_ended_by_part = true;
+                    end_line(part);
+                    add(found);
+                    begin_line(part);
+                }
+            } else if (character == U'\n' && !holder) {
+                end_line(part);
+            } else if (character != embedded) {
+                add_letter(character, letter, at >= part.from && at < part.to);
+            }
+        }
+    }
+
+    void add_letter(char32_t character, const FieldText::Letter& letter, bool is_selected) {
+        if (is_selected && line_.to == 0) line_.from = line_.letters.size();
+        append_character(line_.text, character == U'\u00A0' ? U' ' : character);
+        line_.letters.push_back(letter);
+        if (is_selected) line_.to = line_.letters.size();
+    }
+
+    void begin_line(const Part& part) { line_ = {.element = part.reference}; }
+
+    void end_line(const Part& part) {
+        lines.push_back(std::move(line_));
+        begin_line(part);
+    }
+
+    FieldText::Line line_;
+};
+
+class ToldText : public FieldText {
+public:
+    bool find(std::uint32_t process, std::stop_token stop) {
+        const auto connection = bus_.connect(stop);
+        if (!connection) return false;
+        BusConversation bus(connection.get(), slowest_program, std::move(stop));
+        const auto field = field_with_keyboard(bus, process);
+        field_ = field.value_or(ElementReference());
+        return field.has_value();
+    }
+
+    std::vector<Line> lines(std::stop_token stop) override {
+        constexpr int most_looks = 5;
+        const auto connection = bus_.connect(stop);
+        if (!connection) return {};
+        BusConversation bus(connection.get(), slowest_program, std::move(stop));
+        for (int looks = 0; looks < most_looks; ++looks) {
+            Part whole{field_};
+            std::size_t count = 0;
+            read(bus, whole, count);
+            if (!bus.finish() || count > most_parts) return {};
+            if (!is_told_whole(whole)) {
+                system_clock().sleep(between_looks);
+                continue;
+            }
+            LineCollector collector;
+            collector.add(whole);
+            return std::move(collector.lines);
+        }
+        return {};
+    }
+
+    bool select(const Line& line, std::size_t from, std::size_t to, std::stop_token stop) override {
+        const auto connection = bus_.connect(stop);
+        if (!connection || from > to || to > line.letters.size() || line.letters.empty()) return false;
+        BusConversation bus(connection.get(), slowest_program, stop);
+        const Place place = place_of(line, from, to);
+        // Chromium does nothing where that is selected as far as it knows, and a page may have added to it.
+        if (from < to && is_selected(bus, place))
+            (void)select(bus, {place.element, place.from, place.from, place.emoji}, stop);
+        return select(bus, place, stop);
+    }
+
+private:
+    struct Place {
+        const ElementReference& element;
+        std::int32_t from = 0, to = 0;
+        std::int32_t emoji =
+            0; // before it; Chromium takes them off once more from where it tells a selection
+    };
+
+    // Browsers answer before their page has done it.
+    static bool select(BusConversation& bus, const Place& place, const std::stop_token& stop) {
+        const auto& [element, from, to, emoji] = place;
+        const auto forget = [](DBusMessage*) {};
+        if (from == to)
+            bus.ask(element, text, "SetCaretOffset", forget, from);
+        else
+            bus.ask(element, text, "SetSelection", forget, std::int32_t{0}, from, to);
+        bus.finish();
+        for (auto waited = 0ms; waited < time_to_select; waited += between_looks) {
+            if (is_selected(bus, place)) return true;
+            if (!system_clock().sleep(between_looks, stop)) return false;
+        }
+        return false;
+    }
+
+    static bool is_selected(BusConversation& bus, const Place& place) {
+        std::int64_t caret = -1, from = 0, to = 0;
+        bus.ask_property(place.element, text, "CaretOffset",
+                         [&](DBusMessage* answer) { caret = BusAnswer(answer).inside().number(); });
+        ask_selected_range(bus, place.element, [&](std::int64_t now_from, std::int64_t now_to) {
+            from = now_from;
+            to = now_to;
+        });
+        if (!bus.finish()) return false;
+        const auto is_told_at = [&](std::int64_t told, std::int32_t wanted) {
+            return told <= wanted && told >= wanted - place.emoji;
+        };
+        if (place.from == place.to) return from == to && is_told_at(caret, place.from);
+        return from != to && is_told_at(from, place.from) && is_told_at(to, place.to);
+    }
+
+    static Place place_of(const Line& line, std::size_t from, std::size_t to) {
+        const std::u32string before = to_characters(line.text).substr(0, to);
+        const auto emoji = std::int32_t(
+            std::ranges::count_if(before, [](char32_t character) { return character > U'\uFFFF'; }));
+        const std::int32_t begin =
+            from < line.letters.size() ? line.letters[from].from : line.letters.back().to;
+        return {line.element, begin, from < to ? line.letters[to - 1].to : begin, emoji};
+    }
+
+    static void read(BusConversation& bus, Part& part, std::size_t& count) {
+        if (++count > most_parts) return;
+        ask_selected_range(bus, part.reference, [&part](std::int64_t from, std::int64_t to) {
+            part.from = from;
+            part.to = to;
+        });
+        const auto take_text = [&bus, &part, &count](DBusMessage* answer) {
+            part.text = to_characters(BusAnswer(answer).text());
+            if (!part.text.contains(embedded)) return;
+            ask_children_of(bus, part.reference, [&](const std::vector<ElementReference>& children) {
+                for (const ElementReference& child : children)
+                    read_embedded(bus, part.parts.emplace_back(Part{child}), count);
+            });
+        };
+        bus.ask(part.reference, text, "GetText", take_text, std::int32_t{0}, std::int32_t{-1});
+    }
+
+    static void read_embedded(BusConversation& bus, Part& part, std::size_t& count) {
+        bus.ask(part.reference, accessible, "GetAttributes", [&](DBusMessage* answer) {
+            for (BusAnswer all = BusAnswer(answer).inside(); !all.at_end();) {
+                BusAnswer attribute = all.inside();
+                if (attribute.text() == "display") part.display = attribute.text();
+            }
+            if (!part.display.empty()) read(bus, part, count);
+        });
+    }
+
+    AccessibilityBus bus_;
+    ElementReference field_;
+};
+
+} // namespace
+
+std::unique_ptr<FieldText> field_text_in(const DesktopWindow& window, std::stop_token stop) {
+    auto text = std::make_unique<ToldText>();
+    if (!text->find(window.process, std::move(stop))) return nullptr;
+    return text;
+}
+
+} // namespace zizo
