@@ -129,7 +129,7 @@ Result<> Quill::quill_apply(std::string text, std::optional<bool> own, std::stop
     const auto users_keys = desktop_.input.hold_users_keys();
     desktop_.own_windows.hide(quill);
     desktop_.own_windows.settle();
-    auto given = give_back(window, from, std::move(text), stop);
+    auto given = give_back(window, from, std::move(text), users_keys.get(), stop);
     if (given)
         set_origin(std::nullopt);
     else if (given.error().kind == FailureKind::stopped) // he is writing, and would go on in Quill
@@ -159,7 +159,7 @@ Result<WindowId> Quill::destination(const std::optional<Origin>& from) {
 }
 
 Result<> Quill::give_back(WindowId window, const std::optional<Origin>& from, std::string text,
-                          const std::stop_token& stop) {
+                          UsersKeys* users_keys, const std::stop_token& stop) {
     if (!application_.restore_and_focus_window(window, stop))
         return fail("Couldn't switch back to your app - click into it and try again.");
     const auto aside = desktop_.input.put_input_method_aside();
@@ -172,7 +172,7 @@ Result<> Quill::give_back(WindowId window, const std::optional<Origin>& from, st
         return seen.comes_to_appear(stop);
     }
     if (from->taken.text.contains("\r\n")) text = replace_all(with_line_feeds(std::move(text)), "\n", "\r\n");
-    return selection_.replace(application, from->taken, text, stop);
+    return selection_.replace(application, from->taken, text, stop, users_keys);
 }
 
 std::optional<Quill::Origin> Quill::origin() {

@@ -62,7 +62,7 @@ private:
     void wait_until_up();
     Result<WindowId> destination(const std::optional<Origin>& from);
     Result<> give_back(WindowId window, const std::optional<Origin>& from, std::string text,
-                       const std::stop_token& stop);
+                       UsersKeys* users_keys, const std::stop_token& stop);
     std::optional<Origin> origin();
     void set_origin(std::optional<Origin> origin);
 

@@ -158,6 +158,36 @@ TEST_F(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineA
     EXPECT_FALSE(line->whole_field);
 }
 
+// It copies the line of the caret without its end, as if that were selected.
+TEST_F(QuillInAPage, MendsCodeMirrorsTextWhereNothingIsSelected) {
+    ASSERT_TRUE(run_process({{FRONTEND "/node_modules/.bin/esbuild", TEST_PROGRAMS "/code_mirror.js",
+                              "--bundle", "--format=iife", "--outfile=" + (folder / "editor.js").string()},
+                             {},
+                             {{"NODE_PATH", FRONTEND "/node_modules"}}}));
+    ASSERT_TRUE(create_file(folder / "page.html",
+                            "<!doctype html><title>Loading</title><body><script src='editor.js'></script>"));
+    struct Case {
+        std::string_view text, caret, mended;
+    };
+    for (const auto& [text, caret, mended] : {Case{"Teh%20one%20sentance.", "11", "The one sentence."},
+                                              Case{"Teh%20one%20sentance.", "17", "The one sentence."},
+                                              Case{"Teh%20one.\\nTeh%20end.", "11", "The one.\nThe end."}}) {
+        SCOPED_TRACE(caret);
+        const OpenProgram browser(
+            browser_with(
+                folder, fmt::format("file://{}#[%22{}%22,{}]", (folder / "page.html").string(), text, caret)),
+            "Text: ");
+        const DesktopWindow window = hands.windows->describe(browser.window());
+        const auto taken = quill.take(window, {});
+        ASSERT_TRUE(taken) << taken.error().sentence;
+        EXPECT_TRUE(taken->whole_field);
+        const auto replaced = quill.replace(window, *taken, mended, {});
+        EXPECT_TRUE(replaced) << replaced.error().sentence;
+        const std::string title = "Text: " + replace_all(std::string(mended), "\n", "|");
+        EXPECT_TRUE(eventually([&] { return browser.title() == title; })) << browser.title();
+    }
+}
+
 // As TeXworks does.
 TEST_F(QuillInAPage, TakesTheTextOnceWhereAnArrowLeavesTheCaretAtTheBeginning) {
     ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title><textarea>Teh one. The other.
@@ -386,6 +416,35 @@ TEST_F(QuillInAPage, LosesNoParagraphToAUserWhoWritesOn) {
     EXPECT_EQ(replaced.error().kind, FailureKind::stopped) << replaced.error().sentence;
     const auto text = [&] { return replace_all(replace_all(browser.title(), "x", ""), "Teh", "The"); };
     EXPECT_TRUE(eventually([&] { return text() == "Tet: The 1st.|The 2nd.|The 3rd.|The 4th.|The 5th."; }))
+        << browser.title();
+}
+
+TEST_F(QuillInAPage, PutsWhatTheUserTypesMeanwhileBehindTheText) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <div contenteditable><p>Teh 1st.</p><p>Teh 2nd.</p><p>Teh 3rd.</p><p>Fine.</p></div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerText.trim().replace(/\n+/g, "|"));
+            field.oninput = field.onfocus = tell;
+            field.focus();
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Text: ");
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    auto users_keys = hands.input->hold_users_keys();
+    ASSERT_TRUE(users_keys);
+    const std::jthread user([&](const std::stop_token& stop) {
+        while (!browser.title().contains("The 1st.") && system_clock().sleep(10ms, stop)) {
+        }
+        for (const auto key : {XKB_KEY_t, XKB_KEY_o, XKB_KEY_m})
+            TestKeyboard().press({xcb_keysym_t(key)});
+    });
+    const auto replaced =
+        quill.replace(window, *taken, replace_all(taken->text, "Teh", "The"), {}, users_keys.get());
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    users_keys.reset();
+    EXPECT_TRUE(eventually([&] { return browser.title() == "Text: The 1st.|The 2nd.|The 3rd.|Fine.tom"; }))
         << browser.title();
 }
 

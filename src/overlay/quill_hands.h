@@ -1,0 +1,60 @@
+#pragma once
+
+#include "desktop/keyboard.h"
+#include "platform/field_text.h"
+#include "platform/user_activity.h"
+
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zizo {
+
+// Copies what is selected in the program that has the keyboard, and pastes over it, as its user would.
+struct QuillHands {
+    struct Place {
+        const DesktopWindow& window;
+        TextKeys keys;
+        std::shared_ptr<FieldText> field{}; // null: the program tells of none, or is known anyway
+    };
+    struct Copied {
+        bool anything = false; // an empty text too
+        std::optional<std::string> text{};
+    };
+    using Stop = const std::stop_token&;
+
+    Place place_in(const DesktopWindow& window, Stop stop) const;
+    Result<> press(std::string_view combo) const { return keyboard.press_key_combo(combo); }
+    Result<> extend_selection(std::string_view arrow, std::size_t steps, Stop stop,
+                              const std::vector<std::vector<Key>>& then = {}) const; // at once
+
+    // Empty when there is nothing to copy.
+    Result<std::string> copy(const DesktopWindow& window, Stop stop) const;
+    // In three steps, for who selects meanwhile.
+    Result<std::string> mark_clipboard(Stop stop) const;
+    Result<Copied> copy_over(std::string_view marker, Stop stop) const;
+    Result<Copied> wait_for_copy(std::string_view marker, Stop stop) const;
+
+    // What screen readers are told, line by line without empty ones. None: they aren't.
+    std::optional<std::string> told_selection(const Place& place, Stop stop) const;
+
+    Result<> paste_over(std::string_view wanted, std::string_view text, const Place& place, Stop stop) const;
+    Result<> has_stayed_in_front(const DesktopWindow& window) const;
+
+    DesktopWindows& windows;
+    Input& input;
+    Keyboard& keyboard;
+    Clipboard& clipboard;
+    UserActivity& activity;
+};
+
+Result<> pause(Milliseconds duration, const std::stop_token& stop);
+std::unexpected<Failure> clipboard_unavailable(const Failure& why);
+std::string with_line_feeds(std::string text); // in place of CRLF and CR
+std::string_view without_line_ends(std::string_view text);
+std::string with_plain_blanks(std::string_view text);
+std::string part_of(std::string_view text, std::size_t from, std::size_t to); // in characters
+
+} // namespace zizo

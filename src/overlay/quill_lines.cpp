@@ -1,0 +1,352 @@
+#include "overlay/quill_lines.h"
+
+#include "base/line_changes.h"
+#include "base/text.h"
+#include "overlay/copied_text.h"
+
+#include <algorithm>
+
+namespace zizo {
+
+namespace {
+
+constexpr Milliseconds time_to_hear = 400ms; // of a page that hears a moment later what is selected
+constexpr Milliseconds slowest_program = 5s;
+constexpr int most_corrections = 8;
+constexpr std::string_view not_all_replaced = "Not every paragraph could be replaced in your app, and the "
+                                              "rest is as it was - select one paragraph at a "
+                                              "time.";
+
+std::string_view without_indent(std::string_view line) {
+    return line.substr(std::min(line.find_first_not_of(' '), line.size()));
+}
+
+// In characters, of a copied line in that which is told. The end of what is selected there isn't always told
+// right.
+std::size_t place_in(const FieldText::Line& told, std::string_view line) {
+    return to_characters(told.text).find(to_characters(with_plain_blanks(line)), told.from);
+}
+
+// Of a line and its mended form: one after the other they make up the whole.
+struct Piece {
+    bool differs = false;
+    std::string_view old, mended;
+};
+
+// Whole words.
+std::vector<Piece> in_pieces(std::string_view line, std::string_view mended) {
+    const auto with_words_in_lines = [](std::string_view text) {
+        return replace_all(std::string(text), " ", "\n \n");
+    };
+    const std::string old_words = with_words_in_lines(line), new_words = with_words_in_lines(mended);
+    const auto compared = compare_lines(old_words, new_words);
+    if (!compared) return {{true, line, mended}};
+    std::vector<Piece> pieces;
+    const char *old_at = line.data(), *mended_at = mended.data();
+    for (const auto& [kind, word] : *compared) {
+        const bool differs = kind != ComparedLine::Kind::kept;
+        if (pieces.empty() || pieces.back().differs != differs)
+            pieces.push_back({differs, {old_at, 0}, {mended_at, 0}});
+        if (kind != ComparedLine::Kind::added) old_at += word.size();
+        if (kind != ComparedLine::Kind::removed) mended_at += word.size();
+        Piece& piece = pieces.back();
+        piece.old = {piece.old.data(), old_at};
+        piece.mended = {piece.mended.data(), mended_at};
+    }
+    return pieces;
+}
+
+} // namespace
+
+Result<> QuillLines::replace(std::span<const std::string_view> lines,
+                             std::span<const std::string_view> mended) {
+    auto users_copy = hands_.clipboard.content();
+    if (!users_copy) return clipboard_unavailable(users_copy.error());
+    users_copy_ = std::move(*users_copy);
+    const auto history = hands_.activity.keep_history();
+    begun_ = system_clock().steady_now();
+    find_in_field(lines);
+    if (!field_) TRY(hands_.press("left")); // to where the selection begins
+    for (std::size_t i = 0; i < lines.size() && !std::ranges::equal(lines.subspan(i), mended.subspan(i));
+         ++i, ++breaks_) {
+        if (lines[i].empty() || (field_ && (is_blank(lines[i]) || lines[i] == mended[i]))) continue;
+        if (const auto undisturbed = has_gone_undisturbed(); !undisturbed) {
+            if (users_keys_ && users_keys_->have_waited() > 0ms) go_behind_text();
+            return undisturbed;
+        }
+        // It stays selected from its copy to its paste.
+        const auto users_keys = field_ ? hands_.input.hold_users_keys() : nullptr;
+        auto done = field_ ? go_to(spots_[i]) : Result<>();
+        if (done) done = mend(lines[i], mended[i]);
+        if (!done) {
+            go_behind_text();
+            return done;
+        }
+        breaks_ = 0;
+    }
+    go_behind_text();
+    if (has_left_words_)
+        return fail("The words in a link, a mention or the like are as they were - change them in your app.");
+    return {};
+}
+
+// Where his next words belong.
+void QuillLines::go_behind_text() {
+    spot_ = end_;
+    if (field_)
+        (void)select_ahead(0);
+    else if (text_.is_whole_field)
+        (void)hands_.press(place_.keys.to_end);
+}
+
+// Only where it tells as selected just what it has copied.
+void QuillLines::find_in_field(std::span<const std::string_view> lines) {
+    const auto& field = place_.field;
+    if (!field) return;
+    known_ = field->lines(stop_);
+    const auto is_selected = &FieldText::Line::has_selected_text;
+    auto known = known_.begin();
+    for (const std::string_view part : lines) {
+        spots_.emplace_back();
+        for (bool is_first = true; std::string_view line : split(part, "\n")) {
+            if (is_blank(line)) continue;
+            known = std::ranges::find_if(known, known_.end(), is_selected);
+            if (known == known_.end()) return;
+            std::size_t begin = place_in(*known, line);
+            if (begin == std::string::npos) begin = place_in(*known, line = without_indent(line));
+            if (begin == std::string::npos) return;
+            const auto number = std::size_t(known - known_.begin());
+            if (std::exchange(is_first, false))
+                spots_.back() = {number, begin, part.contains('\n') ? part : line};
+            end_ = {number, begin + count_characters(line)};
+            ++known;
+        }
+    }
+    if (std::ranges::any_of(known, known_.end(), is_selected)) return;
+    const FieldText::Line& first = *std::ranges::find_if(known_, is_selected);
+    if (field->select(first, first.from, first.from + 1, stop_)) field_ = field;
+}
+
+Result<> QuillLines::go_to(const Spot& spot) {
+    spot_ = spot;
+    if (!spot.text.contains('\n')) return {};
+    // Several at once can only be selected by keys.
+    TRY(select_ahead(0));
+    field_.reset();
+    breaks_ = 0;
+    return {};
+}
+
+Result<> QuillLines::mend(std::string_view line, std::string_view mended) {
+    const auto found = find_next_line(line);
+    const bool has_things =
+        text_.has_more && described(hands_.clipboard.content().value_or(ClipboardContent())).is_formatted;
+    (void)hands_.clipboard.set_content(users_copy_); // which the paste gives back later
+    TRY(has_gone_undisturbed());
+    const auto [text, keys] = TRY(found);
+    if (keys == 0) return fail(std::string(not_all_replaced));
+    TRY(hands_.has_stayed_in_front(place_.window));
+    const std::string_view new_text = text == line ? mended : without_indent(mended);
+    if (text == new_text) return pass(keys);
+    if (has_things) {
+        TRY(select_ahead(0));
+        const auto field =
+            std::exchange(field_, nullptr); // of links and their like it tells less than a copy
+        const auto done = mend_words(text, new_text);
+        field_ = field;
+        TRY(done);
+    } else {
+        // From here on a key of the user's replaces the line, so the mended one comes in any case.
+        TRY(select_ahead(keys));
+        TRY(pause(to_hear_, stop_));
+        TRY(put_in(text, new_text));
+    }
+    return field_ ? look_again(count_characters(new_text) - count_characters(text)) : Result<>();
+}
+
+// What else the line holds stays as it is.
+Result<> QuillLines::mend_words(std::string_view line, std::string_view mended) {
+    const auto find = [&](std::string_view words) -> Result<std::size_t> {
+        const std::size_t keys = TRY(keys_over(words));
+        if (keys > 0 || !is_prompt_) return keys;
+        is_prompt_ = false; // they are there, so the page is busy
+        return keys_over(words);
+    };
+    for (const auto& [differs, old, text] : in_pieces(line, mended)) {
+        const auto found = old.empty() ? Result<std::size_t>(0) : find(old);
+        bool has_things = false;
+        if (found && *found > 0 && differs) { // with a letter more, which tells a mention apart
+            TRY(copy_ahead(*found + 1, to_hear_));
+            has_things = described(hands_.clipboard.content().value_or(ClipboardContent())).has_things;
+        }
+        (void)hands_.clipboard.set_content(users_copy_);
+        const std::size_t keys = TRY(found);
+        if (keys == 0 && !old.empty()) return fail(std::string(not_all_replaced));
+        TRY(has_gone_undisturbed());
+        TRY(hands_.has_stayed_in_front(place_.window));
+        has_left_words_ |= has_things;
+        if (!differs || has_things) {
+            TRY(pass(keys));
+            continue;
+        }
+        TRY(select_ahead(keys));
+        TRY(pause(to_hear_, stop_));
+        TRY(put_in(old, text));
+    }
+    return {};
+}
+
+Result<> QuillLines::has_gone_undisturbed() const {
+    constexpr Milliseconds longest_wait = 2s; // they go on by themselves soon after
+    const Milliseconds waited = users_keys_ ? users_keys_->have_waited() : 0ms;
+    const bool has_pressed = hands_.activity.history().user_pressed_in(place_.window.id) > begun_;
+    if (waited > 0ms ? waited < longest_wait : !has_pressed) return {};
+    return fail(
+        "You went on writing in your app, so not every paragraph was replaced - select the others and "
+        "check them again.",
+        FailureKind::stopped);
+}
+
+Result<QuillLines::Found> QuillLines::find_next_line(std::string_view line) {
+    if (field_) {
+        if (const std::size_t keys = TRY(keys_over(spot_.text)); keys > 0) return Found{spot_.text, keys};
+        TRY(hands_.press("left")); // the page knows of another selection, but the caret is there
+        field_.reset();
+        breaks_ = 0;
+        to_hear_ = 0ms;
+    }
+    if (breaks_ == 0) return line_at_caret(line);
+    for (; breaks_ > 0; --breaks_) {
+        TRY(has_gone_undisturbed());
+        TRY(hands_.extend_selection("right", 0, stop_,
+                                    {{*key_named("right")}})); // alone: not with a Shift of his
+        if (const Found found = TRY(line_at_caret(line)); found.keys > 0) return found;
+    }
+    return Found();
+}
+
+Result<QuillLines::Found> QuillLines::line_at_caret(std::string_view line) {
+    // Firefox indents what it copies of lists and quotations.
+    for (const std::string_view text : {line, without_indent(line)}) {
+        TRY(has_gone_undisturbed());
+        if (const std::size_t keys = TRY(keys_over(text)); keys > 0) return Found{text, keys};
+        if (text == without_indent(line)) break;
+    }
+    return Found();
+}
+
+// A key may pass several characters, as of an emoji, so what is copied is corrected until it fits. Only what
+// a page has had time to hear of can be corrected.
+Result<std::size_t> QuillLines::keys_over(std::string_view line) {
+    const auto is_related = [&](std::string_view text) {
+        return !text.empty() && (text.starts_with(line) || line.starts_with(text));
+    };
+    std::size_t keys = count_characters(line), fitting = 0;
+    if (field_) {
+        if (to_hear_ == 0ms && with_line_feeds(TRY(copy_ahead(keys, 0ms))) == line) return keys;
+        to_hear_ = time_to_hear;
+        return with_line_feeds(TRY(copy_ahead(keys, to_hear_))) == line ? keys : 0;
+    }
+    std::string at_once;
+    if (!is_late_) {
+        at_once = with_line_feeds(TRY(copy_ahead(keys, 0ms)));
+        is_prompt_ |= at_once == line;
+        to_hear_ = is_prompt_ ? 0ms : time_to_hear;
+        if (at_once == line) return keys;
+        if (is_prompt_ && !is_related(without_line_ends(at_once))) return 0;
+    }
+    for (int round = 0; round < most_corrections && keys > 0; ++round) {
+        const std::string copied = with_line_feeds(TRY(copy_ahead(keys, to_hear_)));
+        // There the caret goes astray when the next key comes too early.
+        if (round == 0) is_late_ |= copied != at_once && !is_prompt_;
+        if (copied == line) return keys;
+        const std::string_view text = without_line_ends(copied);
+        if (text == line) { // and where the next one begins, or this page ends each copy so
+            fitting = keys--;
+            continue;
+        }
+        const std::size_t has = count_characters(text), needs = count_characters(line);
+        if (fitting > 0 || !is_related(text) || has == needs) break;
+        // Some pages go several letters by each key.
+        keys = has >= needs + keys ? keys * needs / has : keys + needs - has;
+    }
+    return fitting;
+}
+
+// The user's next key would replace what is selected, so that lasts only until the program has copied it,
+// unless his keys wait.
+Result<std::string> QuillLines::copy_ahead(std::size_t letters, Milliseconds to_hear) {
+    const std::string marker = TRY(hands_.mark_clipboard(stop_));
+    if (to_hear == 0ms && !field_) {
+        TRY(select_ahead(letters, {{*key_named("ctrl"), *key_named("c")}, {*key_named("left")}}));
+        return TRY(hands_.wait_for_copy(marker, stop_)).text.value_or("");
+    }
+    TRY(select_ahead(letters));
+    TRY(pause(to_hear, stop_));
+    const auto copied = TRY(hands_.copy_over(marker, stop_));
+    if (!field_) TRY(hands_.press("left"));
+    return copied.text.value_or("");
+}
+
+Result<> QuillLines::select_ahead(std::size_t letters, const std::vector<std::vector<Key>>& then) {
+    if (!field_) return hands_.extend_selection("right", letters, stop_, then);
+    hands_.input.wait_until_keys_are_read(slowest_program, stop_); // a page may change its selection for one
+    bool is_last_by_key = false;
+    const auto select = [&] {
+        if (spot_.line >= known_.size()) return false;
+        const FieldText::Line& line = known_[spot_.line];
+        std::size_t end = std::min(spot_.letter + letters, line.letters.size());
+        is_last_by_key = line.is_ended_by_part && end == line.letters.size();
+        if (is_last_by_key) --end;
+        return field_->select(line, std::min(spot_.letter, end), end, stop_);
+    };
+    if (!select()) { // a page may have made its paragraphs anew
+        known_ = field_->lines(stop_);
+        if (!select()) return fail(std::string(not_all_replaced));
+    }
+    if (!is_last_by_key) return {};
+    return letters > 0 ? hands_.extend_selection("right", 1, stop_) : hands_.press("right");
+}
+
+Result<> QuillLines::pass(std::size_t letters) {
+    return field_ ? Result<>() : hands_.extend_selection("right", letters, stop_, {{*key_named("right")}});
+}
+
+Result<> QuillLines::put_in(std::string_view wanted, std::string_view text) {
+    const WindowId window = place_.window.id;
+    const auto type = [&](std::string_view line) {
+        // Tab goes to the next control.
+        return hands_.keyboard.type_unicode_text(replace_all(std::string(line), "\t", "    "), stop_, window,
+                                                 Pace::of_program);
+    };
+    const auto lines = split(text, "\n");
+    // Some pages tear several lines when one is pasted over them, others join a line that is typed over to
+    // the one before.
+    if (text.empty())
+        TRY(hands_.keyboard.press_key_combo("delete", window));
+    else if (wanted.empty() || wanted.contains('\n'))
+        TRY(type(lines.front()));
+    else
+        TRY(hands_.paste_over(wanted, lines.front(), place_, stop_));
+    for (const std::string_view line : std::span(lines).subspan(1)) {
+        TRY(hands_.keyboard.press_keys(split_key_combos(place_.keys.line_break), stop_, window));
+        TRY(type(line));
+    }
+    return {};
+}
+
+// A page tells a moment later what has become of its text.
+Result<> QuillLines::look_again(std::size_t more_letters) {
+    constexpr Milliseconds time_to_tell = 300ms, between_looks = 10ms;
+    const auto length = [&] { return spot_.line < known_.size() ? known_[spot_.line].letters.size() : 0; };
+    const std::size_t before = length();
+    for (auto waited = 0ms; waited < time_to_tell; waited += between_looks) {
+        known_ = field_->lines(stop_);
+        if (length() == before + more_letters) break;
+        TRY(pause(between_looks, stop_));
+    }
+    if (spot_.line == end_.line) end_.letter += length() - before;
+    return {};
+}
+
+} // namespace zizo

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "overlay/quill_hands.h"
+
+#include <span>
+
+namespace zizo {
+
+// The lines of a page's text, which is selected there. Each page makes something else of a pasted line end: a
+// paragraph, an empty one too, a torn one, or new blocks beside the old ones. So what stands between them
+// stays, and each line that changes is replaced by itself. Where the page tells its lines to screen readers
+// it is found there, and else by going there, letter by letter.
+class QuillLines {
+public:
+    struct Text {
+        bool has_more = false; // things that no plain text can take the place of
+        bool is_whole_field = false;
+    };
+    // With `users_keys` he may type meanwhile.
+    QuillLines(const QuillHands& hands, const QuillHands::Place& place, Text text, UsersKeys* users_keys,
+               std::stop_token stop)
+        : hands_(hands), place_(place), text_(text), users_keys_(users_keys), stop_(std::move(stop)) {}
+
+    // What has several lines is replaced as a whole, and the new ones are typed.
+    Result<> replace(std::span<const std::string_view> lines, std::span<const std::string_view> mended);
+
+private:
+    struct Found {
+        std::string_view text; // as it is there
+        std::size_t keys = 0;  // that select it; 0: it isn't there
+    };
+    struct Spot {
+        std::size_t line = 0, letter = 0;
+        std::string_view text{}; // that is there
+    };
+    void find_in_field(std::span<const std::string_view> lines);
+    Result<> go_to(const Spot& spot);
+    void go_behind_text();
+    Result<> mend(std::string_view line, std::string_view mended);
+    Result<> mend_words(std::string_view line, std::string_view mended);
+    Result<> put_in(std::string_view wanted, std::string_view text);
+    Result<> look_again(std::size_t more_letters);
+    Result<> has_gone_undisturbed() const;
+
+    Result<Found> find_next_line(std::string_view line);
+    Result<Found> line_at_caret(std::string_view line);
+    Result<std::size_t> keys_over(std::string_view line);
+    Result<std::string> copy_ahead(std::size_t letters, Milliseconds to_hear);
+    Result<> select_ahead(std::size_t letters, const std::vector<std::vector<Key>>& then = {});
+    Result<> pass(std::size_t letters);
+
+    const QuillHands& hands_;
+    const QuillHands::Place& place_;
+    Text text_;
+    UsersKeys* users_keys_;
+    std::stop_token stop_;
+    ClipboardContent users_copy_;
+    DesktopHistory::Time begun_;
+
+    std::shared_ptr<FieldText> field_; // null: it doesn't tell
+    std::vector<FieldText::Line> known_;
+    std::vector<Spot> spots_; // of each line
+    Spot spot_, end_;
+
+    std::size_t breaks_ = 0;      // since the last line; several may be passed by one key
+    Milliseconds to_hear_{};      // what is selected, for the page
+    bool is_prompt_ = false;      // it has heard at once before
+    bool is_late_ = false;        // or it hasn't
+    bool has_left_words_ = false; // that a plain text can't take the place of
+};
+
+} // namespace zizo
