@@ -85,6 +85,19 @@ bool has_objects(const ClipboardContent& copy) {
     });
 }
 
+// As LibreOffice copies it, whose HTML has no sign of some fields, such as a page's number.
+bool is_plain_letter(const std::string& html, const ClipboardContent& copy) {
+    static const RegularExpression head("(?is)^.*<body[^>]*>"), more("(?i)<(?!p[ >]|br[ />])[a-z]"),
+        paragraph("(?i)<p([^>]*)>"), field(R"(\\field\b)");
+    const std::string body = head.replace_all(html, "");
+    const auto rich = copy.other_forms.find("text/rtf");
+    if (more.found_in(body) || rich == copy.other_forms.end() || field.found_in(rich->second)) return false;
+    const auto paragraphs = paragraph.find_all(body);
+    return std::ranges::all_of(paragraphs, [&](const RegularExpression::Match& each) {
+        return each.groups[1] == paragraphs.front().groups[1];
+    });
+}
+
 } // namespace
 
 CopiedText described(const ClipboardContent& copy) {
@@ -101,6 +114,7 @@ CopiedText described(const ClipboardContent& copy) {
     const std::string& html = found->second;
     const Lines lines = lines_in(html);
     CopiedText described;
+    described.is_plain_letter = is_plain_letter(html, copy);
     described.has_things = lines.have_parts || things.found_in(html);
     described.is_formatted = described.has_things || formatting.found_in(html);
     // Browsers tell what blanks mean in what they copy by themselves, where a line end is one.

@@ -95,10 +95,7 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
         std::string selected;
         if (!keys.copies_line || !hands_.clipboard.selected_in(window.id).empty())
             selected = TRY(copy_selection(place, stop));
-        if (selected.empty() && keys.is_document)
-            return fail(
-                "Select the text that you want checked - with the whole document its pictures, tables "
-                "and styles would be replaced.");
+        if (selected.empty() && keys.is_document) return take_letter(place, stop);
         if (selected.empty()) return take_whole_field(place, stop);
         const CopiedText copied = described(hands_.clipboard.content().value_or(ClipboardContent()));
         if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
@@ -108,6 +105,26 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
         taken.outlasts_paste = hands_.clipboard.form("TK_APPLICATION").has_value();
         return taken;
     });
+}
+
+// All of a document that holds nothing but plain paragraphs.
+Result<TakenText> QuillSelection::take_letter(const Place& place, Stop stop) {
+    const auto is_more = [] {
+        return fail("Select the text that you want checked - with the whole document its pictures, tables "
+                    "and styles would be replaced.");
+    };
+    if (lower_case(place.window.class_name) != "libreoffice-writer") return is_more();
+    TRY(hands_.press(selecting(place.keys.to_begin)));
+    TRY(pause(after_select, stop));
+    const std::size_t before_caret = count_characters(with_line_feeds(TRY(copy_selection(place, stop))));
+    TakenText taken{.text = TRY(copy_all(place, stop)), .whole_field = true};
+    const CopiedText copied = described(hands_.clipboard.content().value_or(ClipboardContent()));
+    // An arrow goes on from where the selection was made to.
+    TRY(hands_.press(place.keys.to_begin));
+    if (before_caret > 0)
+        TRY(hands_.extend_selection("right", before_caret - 1, stop, {{*key_named("right")}}));
+    if (is_blank(taken.text)) return TakenText();
+    return copied.is_plain_letter ? Result<TakenText>(taken) : is_more();
 }
 
 // In two parts, from the caret: a selection that is left behind would be replaced by the user's next key.

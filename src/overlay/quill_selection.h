@@ -39,6 +39,7 @@ public:
 private:
     using Place = QuillHands::Place;
     using Stop = QuillHands::Stop;
+    Result<TakenText> take_letter(const Place& place, Stop stop);
     Result<TakenText> take_whole_field(const Place& place, Stop stop);
     Result<bool> select_again(std::string_view wanted, const Place& place, Stop stop);
     Result<> leave_out_last_break(std::string& wanted, std::string_view& text, const Place& place, Stop stop);

@@ -60,6 +60,7 @@ protected:
 using QuillBesideATerminal = QuillInAProgram;
 using QuillInAForm = QuillInAProgram;
 using QuillInAPage = QuillInAProgram;
+using QuillInWriter = QuillInAProgram;
 
 // As an IDE does: Ctrl+C would end what runs there.
 TEST_F(QuillBesideATerminal, PressesNothingWhereItsProgramDrawsItByItself) {
@@ -135,6 +136,51 @@ TEST_F(QuillInAForm, ReplacesTheWholeTextWhereAPasteWouldBeAddedToIt) {
     EXPECT_TRUE(replaced) << replaced.error().sentence;
     EXPECT_TRUE(eventually([&] { return read_file(content) == "The first line\nThe end"; }))
         << read_file(content).value_or("");
+}
+
+TEST_F(QuillInWriter, TakesAWholeLetterButNothingThatAPlainTextCannotReplace) {
+    struct Case {
+        std::string_view name, end;
+    };
+    for (const auto& [name, end] :
+         {Case{"letter", "<text:p>Tom</text:p>"}, Case{"number", "<text:p><text:page-number/></text:p>"},
+          Case{"list", "<text:list><text:list-item><text:p>Tom</text:p></text:list-item></text:list>"}}) {
+        SCOPED_TRACE(name);
+        const TestFolder own;
+        const fs::path file = own / fmt::format("{}.fodt", name);
+        ASSERT_TRUE(create_file(file, fmt::format(R"(<?xml version="1.0"?>
+            <office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"
+                xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"
+                office:version="1.3" office:mimetype="application/vnd.oasis.opendocument.text">
+            <office:body><office:text><text:p>Teh first.</text:p><text:p/>{}</office:text></office:body>
+            </office:document>)",
+                                                  end)));
+        const OpenProgram writer(office_with(own, file), file.filename().string());
+        const auto selects = [&](std::string_view text) { // up to where its line begins
+            (void)hands.keyboard.press_key_combo("shift+home");
+            return eventually([&] { return hands.clipboard->selected_in(writer.window()) == text; }, 2s);
+        };
+        ASSERT_TRUE(eventually([&] { // it shows its window before it takes keys
+            (void)hands.keyboard.press_key_combo("ctrl+home");
+            (void)hands.keyboard.press_key_combo("end");
+            return selects("Teh first.");
+        }));
+        ASSERT_TRUE(hands.keyboard.press_key_combo("end"));
+        const DesktopWindow window = hands.windows->describe(writer.window());
+        const auto taken = quill.take(window, {});
+        EXPECT_TRUE(selects("Teh first.")) << "the caret is where it was";
+        if (name != "letter") {
+            EXPECT_FALSE(taken) << taken->text;
+            continue;
+        }
+        ASSERT_TRUE(taken) << taken.error().sentence;
+        EXPECT_EQ(taken->text, "Teh first.\n\nTom");
+        const auto replaced = quill.replace(window, *taken, "The first.\n\nTom", {});
+        EXPECT_TRUE(replaced) << replaced.error().sentence;
+        ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+s"));
+        EXPECT_TRUE(eventually([&] { return read_file(file).value_or("").contains(">The first.<"); }));
+        EXPECT_FALSE(read_file(file).value_or("").contains("Teh"));
+    }
 }
 
 TEST_F(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineAllTheSame) {
