@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "desktop/app_text.h"
 #include "overlay/seen_text.h"
+#include "platform/field_text.h"
 #include "platform/session.h"
 
 #include <algorithm>
@@ -15,16 +16,10 @@ namespace {
 
 constexpr Milliseconds slowest_manager = 1s;
 
-// Whether it would arrive as it is, and go nowhere else. Where nobody can tell whether an editor indents by
-// itself, the text does.
+// Whether it would arrive as it is, and go nowhere else.
 bool can_be_typed(std::string_view text, const TextKeys& keys) {
     if (keys.is_editor || keys.completes || keys.meaning == TextKeys::Meaning::unknown) return false;
-    if (keys.meaning != TextKeys::Meaning::text || !text.contains('\n')) return true;
-    const auto is_indented = [](std::string_view line) {
-        return line.starts_with(' ') || line.starts_with('\t');
-    };
-    return !keys.line_break.empty() &&
-           (keys.is_document || std::ranges::none_of(split(text, "\n"), is_indented));
+    return keys.meaning != TextKeys::Meaning::text || !text.contains('\n') || !keys.line_break.empty();
 }
 
 } // namespace
@@ -79,7 +74,9 @@ Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::stri
         return Milliseconds(std::uniform_int_distribution(least, most)(chance));
     };
     const auto aside = keyboard_.put_input_method_aside();
-    for (const char32_t character : to_characters(text)) {
+    const std::u32string characters = to_characters(text);
+    for (std::size_t at = 0; at < characters.size(); ++at) {
+        const char32_t character = characters[at];
         if (!is_wanted()) return Inserted{false};
         const auto typed = type_character(target, character, keys, stop);
         // A window manager tells a little late that the user has gone elsewhere.
@@ -87,8 +84,27 @@ Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::stri
             if (!is_wanted() || !system_clock().sleep(20ms, stop)) return Inserted{false};
         if (!typed) return fail("Your app has stopped taking the text - see how far it came.");
         system_clock().sleep(3ms + (character == U' ' ? some(25, 70) : some(12, 45)), stop);
+        const std::u32string_view rest = std::u32string_view(characters).substr(at + 1);
+        if (character == U'\n' && !rest.empty() && !keys.is_document &&
+            TRY(indents_by_itself(target, stop))) {
+            TRY(keyboard_.paste_text(from_characters(rest), stop));
+            break;
+        }
     }
     return Inserted{true};
+}
+
+// What it has put in front of the new line is selected then, and goes with the next letter.
+Result<bool> PilotInsertion::indents_by_itself(WindowId target, const std::stop_token& stop) {
+    constexpr Milliseconds time_to_tell = 60ms, between_looks = 10ms;
+    TRY(keyboard_.press_key_combo("shift+home", target));
+    const auto field = field_text_in(windows_.describe(target), stop);
+    for (auto waited = 0ms; field && waited < time_to_tell; waited += between_looks) {
+        const auto is_selected = [](const FieldText::Line& line) { return line.to > 0; };
+        if (std::ranges::any_of(field->lines(stop), is_selected)) return true;
+        system_clock().sleep(between_looks, stop);
+    }
+    return false;
 }
 
 Result<> PilotInsertion::type_character(WindowId target, char32_t character, const TextKeys& keys,

@@ -31,6 +31,7 @@ private:
                             const std::stop_token& stop);
     Result<Inserted> type(WindowId target, std::string_view text, const TextKeys& keys,
                           const std::stop_token& stop);
+    Result<bool> indents_by_itself(WindowId target, const std::stop_token& stop);
     Result<> type_character(WindowId target, char32_t character, const TextKeys& keys,
                             const std::stop_token& stop);
 

@@ -84,6 +84,17 @@ TEST_F(PilotInsertionAtWork, KeepsTheIndentationWhereAPageIndentsByItself) {
         << browser.title();
 }
 
+TEST_F(PilotInsertionAtWork, TypesIndentedTextIntoAPageThatLeavesItAsItIs) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"-(<title>Loading</title>
+        <textarea rows="20" autofocus onfocus="document.title = 'Ready'" onpaste="window.isPasted = true"
+                  oninput="document.title = (window.isPasted ? 'Pasted:' : 'Typed:') +
+                                            value.replaceAll('\n', '|').replaceAll(' ', '·')"></textarea>)-"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Ready");
+    ASSERT_TRUE(insert("- tea\n  - green\n\n  - black\n- milk", "type"));
+    EXPECT_TRUE(eventually([&] { return browser.title() == "Typed:-·tea|··-·green||··-·black|-·milk"; }))
+        << browser.title();
+}
+
 // A browser fetches what is pasted in each of these cases.
 TEST_F(PilotInsertionAtWork, PastesIntoAPageOnlyWhereAFieldTakesIt) {
     ASSERT_TRUE(create_file(folder / "page.html",
