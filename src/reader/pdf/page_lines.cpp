@@ -29,23 +29,6 @@ Upright upright(const TextWord& word) {
     }
 }
 
-// "2" and "h" in two narrow cells come as one word: alone in their line, they look like letters set apart.
-void part_number_from_unit(std::vector<PageWord>& words, const TextWord& word) {
-    if (word.getLength() != 2 || word.getRotation() != 0) return;
-    constexpr double widest_digit = 0.65;
-    const bool is_number_with_unit =
-        *word.getChar(0) >= '0' && *word.getChar(0) <= '9' && is_letter(*word.getChar(1));
-    if (!is_number_with_unit || word.getEdge(1) - word.getEdge(0) < widest_digit * word.getFontSize()) return;
-    PageWord unit = words.back();
-    PageWord& number = words.back();
-    unit.across.left = word.getEdge(1);
-    unit.drawn_from = number.drawn_to = number.drawn_from + word.getCharLen() / 2;
-    unit.text.erase(0, 1);
-    number.text.resize(1);
-    number.across.right = number.across.left + widest_digit * word.getFontSize();
-    words.push_back(std::move(unit));
-}
-
 PageLine page_line(const TextLine& line, int block) {
     PageLine found{.turned = line.getWords()->getRotation(), .block = block};
     double blank = std::numeric_limits<double>::max();
@@ -61,7 +44,6 @@ PageLine page_line(const TextLine& line, int block) {
                                .is_joined = word->getNext() && !word->hasSpaceAfter(),
                                .drawn_from = word->getCharPos(),
                                .drawn_to = word->getCharPos() + word->getCharLen()});
-        part_number_from_unit(found.words, *word);
     }
     constexpr std::size_t fewest_words = 4;
     for (PageWord& word : found.words)
