@@ -267,12 +267,6 @@ test.each([
         expect(field().value).toBe("in blue\n\nhalf typed");
         expect(document.querySelector(".told")).toBeNull();
     }
-    const ana = await program.answers.get_auth_state!(undefined);
-    program.emit("auth-changed", { signed_in: false, user: null, has_left: true });
-    expect(screen.queryByText("Zizo was closed before this was finished.")).toBeNull();
-    program.emit("auth-changed", { ...ana, has_left: false });
-    expect(await screen.findByText("Zizo was closed before this was finished.")).toBeTruthy();
-    expect(field().value).toBe("in blue\n\nhalf typed");
     // It goes on for as long as the program remembers it, and stands there under its own words.
     passes(5 * 3_600_000);
     program.answers.agent_can_resume = () => answers;
@@ -287,6 +281,31 @@ test.each([
     await finish("main:1", "Written");
     await loadAnew();
     expect(panel().textContent).not.toContain("Zizo was closed");
+});
+
+test("a job that was cut off waits for its user in its chat while he is signed out", async () => {
+    await say("Who is on the list?");
+    await finish("main:1", "Ben");
+    program.answers.get_conversation_messages = () => [
+        { id: "1", role: "user", content: "Who is on the list?", created_at: "" },
+        { id: "2", role: "assistant", content: "Ben", created_at: "" },
+    ];
+    await say("Write letters");
+    await user.type(field(), "half typed");
+    await loadAnew();
+    const ana = await program.answers.get_auth_state!(undefined);
+    program.emit("auth-changed", { signed_in: false, user: null, has_left: true });
+    expect(screen.queryByText("Write letters")).toBeNull();
+    program.emit("auth-changed", { ...ana, has_left: false });
+    expect(await screen.findByText("Ben")).toBeTruthy();
+    expect(field().value).toBe("half typed");
+    await user.click(await screen.findByRole("button", { name: "Continue" }));
+    expect(program.called("agent_run").at(-1)).toMatchObject({
+        task: "Write letters",
+        source: "main:1",
+        resume: true,
+    });
+    expect(within(panel()).getAllByText("Write letters")).toHaveLength(1);
 });
 
 test("a job with a file that the program has forgotten asks for the file again", async () => {
