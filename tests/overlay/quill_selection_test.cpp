@@ -316,6 +316,28 @@ TEST_F(QuillInAPage, KeepsTheParagraphsAsTheyAre) {
     EXPECT_TRUE(eventually([&] { return hands.clipboard->text() == "the user's own"; }));
 }
 
+// As mail pages begin a letter.
+TEST_F(QuillInAPage, JoinsNothingToALineThatIsNoParagraph) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title><meta charset="utf-8">
+        <div contenteditable>Teh 👩‍👩‍👧 first<div>Fine.</div><ul><li>Teh list</li></ul></div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerHTML);
+            field.oninput = field.onfocus = tell;
+            field.focus();
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Text: ");
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    const auto replaced = quill.replace(window, *taken, replace_all(taken->text, "Teh", "The"), {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    EXPECT_TRUE(eventually([&] {
+        return browser.title() ==
+               "Text: The 👩‍👩‍👧 first<div>Fine.</div><ul><li>The list</li></ul>";
+    })) << browser.title();
+}
+
 // As Trumbowyg does when a key comes up.
 TEST_F(QuillInAPage, JoinsNoParagraphsWhereThePagePutsItsSelectionBackALittleTooFar) {
     ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
