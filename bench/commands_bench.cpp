@@ -1,10 +1,12 @@
 // The agent's commands and background jobs against the same programs without an agent.
 
+#include "agent/run/calls/perform_call.h"
 #include "agent/tools/commands/background_jobs.h"
 #include "agent/tools/commands/run_command.h"
 #include "base/files.h"
 #include "base/login_environment.h"
 #include "measure.h"
+#include "support/agent_at_work.h"
 #include "support/tool_calls.h"
 
 #include <sys/wait.h>
@@ -37,6 +39,39 @@ void run_bash_and_read_it(const char* line) {
 double peak_memory_in_mb() {
     const std::string status = read_file("/proc/self/status").value_or("");
     return std::atof(status.c_str() + status.find("VmHWM:") + 6) / 1024;
+}
+
+// From the model's call to its reply: judged, watched and looked at afterwards.
+void measure_whole_way() {
+    HurriedClock clock;
+    AgentAtWork agent(clock);
+    add_command_tool(agent.tools, agent.guard_settings);
+    const UserSession user = agent.backend.user();
+    DesktopState desktop;
+    const std::string run_id = "main:1";
+    const ToolCallContext context{.run_id = run_id, .user = user, .stop = {}, .desktop = desktop};
+    const fs::path plain = agent.home / "plain", repository = agent.home / "repository";
+    fs::create_directories(plain);
+    fs::create_directories(repository);
+    run_bash_and_read_it(("cd '" + repository.string() +
+                          "' && git init -q && touch a && git add a && "
+                          "git -c user.name=a -c user.email=a commit -qm a")
+                             .c_str());
+    for (const auto& [what, folder, reach] :
+         {std::tuple("a plain command, judged and watched", plain, "+10 ms"),
+          std::tuple("the same in a small repository", repository, "+25 ms")}) {
+        const std::string line = "cd '" + folder.string() + "'; touch b";
+        const auto times = compare(
+            100,
+            [&] {
+                perform_call(agent.services, context, *agent.tools.find("run_command"),
+                             {{"command", "touch b"}, {"cwd", folder.string()}});
+            },
+            [&] { run_bash_and_read_it(line.c_str()); });
+        const double ours = median(times.ours), theirs = median(times.theirs);
+        print_row(what, fmt::format("{:.1f} ms, {:+.1f} ms", ours, ours - theirs), reach,
+                  fmt::format("bash -c touch: {:.1f} ms", theirs));
+    }
 }
 
 void measure() {
@@ -79,4 +114,7 @@ void measure() {
 } // namespace
 } // namespace zizo
 
-int main() { zizo::measure(); }
+int main() {
+    zizo::measure();
+    zizo::measure_whole_way();
+}

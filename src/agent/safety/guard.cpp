@@ -6,7 +6,6 @@
 #include "agent/safety/commands/command_safety.h"
 #include "agent/safety/commands/linux_commands.h"
 #include "agent/safety/commands/names_as_options.h"
-#include "agent/safety/commands/sent_out.h"
 #include "agent/safety/guard_rules.h"
 #include "agent/safety/hooks.h"
 #include "agent/safety/lasting_places.h"
@@ -246,7 +245,8 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCallContext& 
                               const ToolCall& call) {
     if (call.name == "open_app") TRY(check_opened_program(call));
     const ReadLine& line = line_of(call);
-    CommandVerdict verdict = risky_command_reason(config.unrestricted, line);
+    const Origins& origins = context.mandate->origins;
+    CommandVerdict verdict = risky_command_reason(config.unrestricted, line, origins);
     // What reads it may be no shell: shutil.rmtree("/home")
     if (call.name == "job_write" && verdict.decision == Decision::allow)
         verdict = risky_command_reason(
@@ -256,13 +256,9 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCallContext& 
         reading_of(call).deletes_only_its_own && verdict.text == "deleting a whole folder tree by path";
     if (is_its_own) verdict = {};
     if (verdict.decision == Decision::refuse) return fail(std::move(verdict.text), FailureKind::refused);
-    if (verdict.decision == Decision::allow && !config.unrestricted) {
-        const Origins& origins = context.mandate->origins;
-        if (!sources_of_code_in(call, origins).empty())
-            return std::string("running code downloaded from the internet");
-        if (runs_commands(call))
-            if (auto sending = sending_of_secrets(line.runs(), origins)) return std::move(*sending);
-    }
+    const bool may_run = verdict.decision == Decision::allow && !config.unrestricted;
+    if (may_run && !sources_of_code_in(call, origins).empty())
+        return std::string("running code downloaded from the internet");
     return std::move(verdict.text);
 }
 

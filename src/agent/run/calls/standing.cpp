@@ -13,14 +13,8 @@ namespace zizo {
 
 namespace {
 
-// Small models invent tools, and go on as if there were such a one.
-bool would_have_been_work(const ToolCall& call) {
-    static constexpr std::string_view looks[] = {"read", "list", "get",  "search", "find",
-                                                 "view", "show", "look", "check",  "fetch"};
-    const bool exists = !call.tool->declaration.name.empty();
-    return !exists &&
-           std::ranges::none_of(looks, [&](std::string_view word) { return call.name.contains(word); });
-}
+// Small models invent some.
+bool is_a_tool(const ToolCall& call) { return !call.tool->declaration.name.empty(); }
 
 bool has_exit_code(const ToolCall& call, const ToolOutcome& outcome) {
     return call.tool->effect == Effect::command && integer_member(outcome.data, "exit_code");
@@ -41,8 +35,8 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     // That there is nothing to undo is an answer.
     if (outcome.failed() && outcome.changed == false && call.tool->effect == Effect::files) return;
     // "ok" tells how a command or a job has ended, and a job does so while the run only looks at it.
-    const bool is_work = call.tool->does_work ? does_more_than_look(call)
-                                              : outcome.data.contains("ok") || would_have_been_work(call);
+    const bool is_work =
+        call.tool->does_work ? does_more_than_look(call) : outcome.data.contains("ok") || !is_a_tool(call);
     if (is_a_no(outcome)) {
         undone_ = {call.label(), true};
         was_forbidden_ = true;
@@ -54,8 +48,9 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
         if (is_left_out_by(subject)) leave_out();
         undone_ = {.label = call.label(), .has_exit_code = has_exit_code(call, outcome)};
         subject_ = std::move(subject);
-        // Without a linked browser the agent goes its own way, and a page that it reads may be all of it.
-        failed_at_work_ = is_work && outcome.failure_kind != FailureKind::unreachable;
+        // With no such tool, and without a linked browser, the agent goes its own way, and a page that it
+        // reads may be all of it.
+        failed_at_work_ = is_work && is_a_tool(call) && outcome.failure_kind != FailureKind::unreachable;
         failed_in_reply_ |= is_work;
     } else {
         make_up_for_failures(call, is_work);

@@ -354,7 +354,7 @@ std::optional<std::string> destructive_command_kind(const ReadLine& command) {
     return kind ? std::optional(std::string(*kind)) : std::nullopt;
 }
 
-CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command) {
+CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command, const Origins& origins) {
     if (unrestricted) return {};
     const CommandLine& read = command.runs();
     if (const auto reason = reason_to_refuse(JudgedText(command, WrittenCode::is_data).commands))
@@ -370,7 +370,7 @@ CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command) 
     if (rule) return {Decision::ask, std::string(rule->reason)};
     if (const auto reason = risky_on_linux(read)) return {Decision::ask, std::string(*reason)};
     if (const auto reason = worst_in_scripts(read)) return {Decision::ask, std::string(*reason)};
-    if (auto sending = sending_of_secrets(read)) return {Decision::ask, std::move(*sending)};
+    if (auto sending = sending_of_secrets(read, origins)) return {Decision::ask, std::move(*sending)};
     if (ends_program_of_the_user(command))
         return {Decision::ask, "ending a program that the user has opened"};
     return {};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agent/origins.h"
 #include "agent/safety/commands/command_line.h"
 
 #include <optional>
@@ -17,6 +18,8 @@ struct CommandVerdict {
     std::string text{}; // ask: the reason, for the user; refuse: the whole answer, for the model
 };
 
-CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command);
+// The origins tell of what an earlier call has made a file.
+CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command,
+                                    const Origins& origins = Origins());
 
 } // namespace zizo

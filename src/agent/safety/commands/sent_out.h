@@ -20,7 +20,7 @@ bool is_secret(const std::filesystem::path& path);
 
 // "sending ~/.ssh/id_ed25519 to example.org", where a line does that. An earlier one may have packed it: the
 // origins tell of what a file was made.
-std::optional<std::string> sending_of_secrets(const CommandLine& line, const Origins& origins = Origins());
+std::optional<std::string> sending_of_secrets(const CommandLine& line, const Origins& origins);
 
 struct MadeOfSecret {
     std::filesystem::path file, secret;
