@@ -238,8 +238,10 @@ bool AgentWindow::is_open(WindowId window) {
 
 // It has closed, or he works there and it was the run's only since it came up.
 bool AgentWindow::has_lost_window(const DesktopNow& now) const {
-    const DesktopWindow* const known = run_.target ? now.find(run_.target->window) : nullptr;
-    return run_.target && (!known || !run_.is_own(*known, now.history));
+    if (!run_.target) return false;
+    const DesktopWindow* const open = now.find(run_.target->window);
+    const auto own = std::ranges::find(run_.own, run_.target->window, &DesktopState::OwnWindow::window);
+    return !open || (own != run_.own.end() && own->came_up && !run_.is_own(*open, now.history));
 }
 
 // A dialog leads back to its window. Any other one of that program may be the user's.

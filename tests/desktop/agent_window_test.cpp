@@ -266,6 +266,7 @@ TEST_F(TheWindowOfARun, IsHisAsSoonAsHeWritesInWhatHasOnlyComeUp) {
     const DesktopWindow diary{.id = 11, .title = "Diary", .program = "writer", .process = 70};
     for (const bool run_has_used_it : {false, true}) {
         SCOPED_TRACE(run_has_used_it);
+        past.user_pressed = {};
         opens(diary, 800ms);
         window.look_around();
         EXPECT_EQ(title_in_front(), "Diary");
@@ -323,6 +324,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
     window.end_reply();
     EXPECT_EQ(windows.foreground(), film.id);
     window.look_around();
+    window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
 
     past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
