@@ -132,7 +132,10 @@ TEST_F(AnAnswer, IsPartOfItsChatAlsoWhereTheHistoryTakesItLate) {
         EXPECT_EQ(chats[0].title, "What fills my disk?");
 
         is_away = !is_new_start;
-        if (is_away) continue;
+        if (is_away) {
+            EXPECT_TRUE(workers.finish(10s)); // the program ends
+            continue;
+        }
         const std::pair<std::string, std::string> news("conversation-moved",
                                                        fmt::format(R"({{"earlier":"{}","now":"c1"}})", id));
         EXPECT_TRUE(eventually([&] { return std::ranges::count(events.told(), news) == 1; }));
