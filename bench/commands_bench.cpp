@@ -65,7 +65,7 @@ void measure_whole_way() {
             100,
             [&] {
                 perform_call(agent.services, context, *agent.tools.find("run_command"),
-                             {{"command", "touch b"}, {"cwd", folder.string()}});
+                             Json{{"command", "touch b"}, {"cwd", folder.string()}});
             },
             [&] { run_bash_and_read_it(line.c_str()); });
         const double ours = median(times.ours), theirs = median(times.theirs);
