@@ -722,6 +722,13 @@ const CommandLine& ReadLine::runs() const {
     return *runs_;
 }
 
+const ReadLine& ReadLine::rewritten(const std::string& text) const {
+    if (text == text_) return *this;
+    auto& read = rewritten_[text];
+    if (!read) read = std::make_unique<const ReadLine>(text, folder_, shell_);
+    return *read;
+}
+
 bool ReadLine::only_looks() const {
     if (!only_looks_) only_looks_ = is_read_only(*this);
     return *only_looks_;

@@ -3,6 +3,7 @@
 #include "agent/safety/commands/shell_line.h"
 
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -72,6 +73,8 @@ public:
     // hidden is reported as unseen.
     const CommandLine& runs() const;
     bool only_looks() const; // read_only_command.h
+    // The same line in other words, such as without its data; none of them is read twice either.
+    const ReadLine& rewritten(const std::string& text) const;
 
 private:
     const std::string text_;
@@ -80,6 +83,7 @@ private:
     mutable std::optional<ShellLine> written_;
     mutable std::optional<CommandLine> runs_;
     mutable std::optional<bool> only_looks_;
+    mutable std::map<std::string, std::unique_ptr<const ReadLine>> rewritten_;
 };
 
 // Behind a folder among the arguments: some of what lies in it, as `find` hands it on.

@@ -301,9 +301,7 @@ struct JudgedText {
             written.runs().runs_unseen_code ? written.text() : without_data(written, written_code);
         line = lower_case(left);
         commands = written_commands(line);
-        std::ranges::move(left == written.text() ? texts_of(written.runs().commands)
-                                                 : texts_of(ReadLine(left, written.folder()).runs().commands),
-                          std::back_inserter(commands));
+        std::ranges::move(texts_of(written.rewritten(left).runs().commands), std::back_inserter(commands));
     }
 };
 
