@@ -199,12 +199,12 @@ void print(std::string_view job, const Cost& cost, std::string_view reach) {
 int main() {
     using namespace zizo;
     print("tokens of a short job on the desktop", Job().run("Sort the table", on_the_desktop()),
-          "91 k, 90 %");
+          "93 k, 90 %");
     Job one, many, failing;
     print("tokens of a short job with a file", one.run("Change the seventh price", with_a_file(one)),
           "48 k, 90 %");
     print("tokens of 50 steps with files", many.run("Rename the prices", with_many_files(many)),
-          "644 k, 90 %");
+          "648 k, 90 %");
     const Cost trouble = failing.run("Build the shop", in_trouble(failing));
     print_row("least that a request repeats after a failure or a check",
               fmt::format("{:.1f} %", 100 * trouble.least_repeated), "90 %");

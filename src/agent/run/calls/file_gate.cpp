@@ -20,6 +20,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 
 namespace zizo {
 
@@ -99,10 +100,12 @@ std::optional<fs::path> FileGate::richer_document() const {
 
 std::optional<std::pair<fs::path, std::string>> FileGate::file_open_elsewhere() const {
     const auto unsaved = services_.unsaved_file();
+    const auto windows = services_.windows.list();
     for (const ChangedPath& changed : paths_) {
         const bool is_sure = changed.how >= How::changed && changed.how != How::moved;
-        if (!is_sure || services_.known_files.has_warned_of(task_, changed.path)) continue;
-        if (auto editor = editor_with_changes_in(changed.path, services_.windows, unsaved))
+        if (!is_sure) continue;
+        if (auto editor = editor_with_changes_in(changed.path, windows, unsaved);
+            editor && !services_.known_files.has_warned_of(task_, changed.path))
             return std::pair(changed.path, std::move(*editor));
     }
     return std::nullopt;
@@ -244,9 +247,11 @@ void FileGate::learn_from(const FileChanges& changes) const {
     for (const fs::path& file : known_before_)
         if (const fs::path now = changes.place_now(file); now != file || has_written(file, changes))
             known.saw_all(reader_, now);
-    for (const fs::path& path : changes.made) {
-        known.made(task_, path);
-        if (!is_folder(path)) known.saw_all(reader_, path);
+    constexpr std::size_t most_learned = 2000; // of more, nobody writes one by hand
+    const std::set<fs::path> made(changes.made.begin(), changes.made.end());
+    for (const fs::path& path : made) {
+        if (!made.contains(path.parent_path())) known.made(task_, path);
+        if (made.size() <= most_learned && !is_folder(path)) known.saw_all(reader_, path);
     }
 }
 

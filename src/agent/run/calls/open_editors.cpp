@@ -49,10 +49,11 @@ bool shows_changes(std::string_view title, const fs::path& file) {
 
 } // namespace
 
-std::optional<std::string> editor_with_changes_in(const fs::path& file, DesktopWindows& windows,
+std::optional<std::string> editor_with_changes_in(const fs::path& file,
+                                                  std::span<const DesktopWindow> windows,
                                                   const std::optional<fs::path>& in_our_editor) {
     if (in_our_editor && is_same_file(file, *in_our_editor)) return "Zizo's own editor";
-    for (const DesktopWindow& window : windows.list())
+    for (const DesktopWindow& window : windows)
         if (!window.ours && shows_changes(window.title, file))
             return fmt::format("the window \"{}\"", window.title);
     return std::nullopt;

@@ -4,13 +4,15 @@
 
 #include <filesystem>
 #include <optional>
+#include <span>
 #include <string>
 
 namespace zizo {
 
 // What shows changes in this file that nobody has saved yet: our own editor, which tells its file, or another
 // program's window by its title, "*letter.txt - ...". A title that tells another folder means another file.
-std::optional<std::string> editor_with_changes_in(const std::filesystem::path& file, DesktopWindows& windows,
+std::optional<std::string> editor_with_changes_in(const std::filesystem::path& file,
+                                                  std::span<const DesktopWindow> windows,
                                                   const std::optional<std::filesystem::path>& in_our_editor);
 
 } // namespace zizo
