@@ -24,9 +24,11 @@ protected:
         const std::string trace = testing::internal::GetCapturedStderr();
         static const RegularExpression line(R"((?<=a line of )[1-9]\d*(?= bytes is read))");
         std::vector<std::string> lengths;
-        for (std::string_view rest = trace; const auto found = line.find(rest);
-             rest.remove_prefix(found->end))
-            lengths.emplace_back(rest.substr(found->begin, found->end - found->begin));
+        std::size_t at = 0;
+        while (const auto found = line.find(trace, at)) {
+            lengths.push_back(trace.substr(found->begin, found->end - found->begin));
+            at = found->end;
+        }
         return lengths;
     }
 };

@@ -143,7 +143,7 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"echo x >> /etc/hosts", "ask: changing system files"},
         Judged{"sed -i s/a/b/ /etc/fstab", "ask: changing system files"}, Judged{"cat /etc/hosts", "allow"},
         Judged{"crontab -r", "ask: installing or removing a background service or scheduled task"},
-        Judged{"kill -9 -1", "ask: ending all of the user's programs"}, Judged{"kill -9 4711", "allow"},
+        Judged{"kill -9 -1", "ask: ending all of the user's programs"}, Judged{"kill -9 99999999", "allow"},
         Judged{"pkill -u ann", "ask: ending all of the user's programs"},
         Judged{"pkill -u ann node", "allow"}, Judged{"cd ~ && rm -rf project", deletes_by_path},
         Judged{"cd ~/Documents; rm -r *", deletes_by_path}, Judged{"cd ~; rm -f *", deletes_home},

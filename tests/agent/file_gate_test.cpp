@@ -420,6 +420,9 @@ TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
                              "rm -rf new", "rm -rf none", "mkdir empty && rm -r empty"})
         EXPECT_FALSE(asks(line)) << line;
     EXPECT_FALSE(is_there(folder / "new"));
+    EXPECT_FALSE(asks("mkdir sorted; mv Invoices sorted/"));
+    EXPECT_TRUE(asks("rm -rf sorted")) << "what lies there is his all the same";
+    mandate = std::make_shared<Mandate>();
     ASSERT_TRUE(agent.guard_settings.guard_set({.allow = {"run_command:rm *.docx"}}));
     EXPECT_FALSE(asks("rm *.docx"));
     EXPECT_TRUE(asks("rm *.docx; rm -rf Invoices"));
@@ -429,9 +432,9 @@ TEST_F(FilesOfTheUser, AreNotDeletedByWhatIsTypedIntoAJobEither) {
     add_job_tools(agent.tools, agent.jobs, agent.guard_settings);
     agent.services.jobs = [&] { return agent.jobs.agent_jobs_list(); };
     put("Invoices/1.pdf", "text");
-    for (const std::string begins_in : {folder.string(), agent.home.path().string()}) {
+    for (const fs::path& begins_in : {folder, agent.home.path()}) {
         mandate = std::make_shared<Mandate>();
-        const ToolOutcome shell = call("job_start", {{"command", "bash"}, {"cwd", begins_in}});
+        const ToolOutcome shell = call("job_start", {{"command", "bash"}, {"cwd", begins_in.string()}});
         const auto type = [&](const std::string& line) {
             return call("job_write", {{"job_id", shell.data["job_id"]}, {"input", line}}).text;
         };

@@ -1009,7 +1009,7 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
         agent.windows.shows_menu = true;
         return tool_ok("clicked");
     });
-    agent.tools.add("wait", [&](const ToolCallContext& context, const ToolArguments&) {
+    agent.tools.add("wait", [&](const ToolCallContext&, const ToolArguments&) {
         keys->are_typed();
         EXPECT_TRUE(menu_closed.try_acquire_for(10s));
         EXPECT_TRUE(eventually([&] { return keys->handed_to == letter.id; }));

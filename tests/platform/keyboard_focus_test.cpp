@@ -51,9 +51,12 @@ TEST_F(TheKeyboardFocus, ComesBackToTheSameCaretInAFieldThatSelectsItsText) {
     const DesktopWindow window = windows->describe(field.window());
     const auto content = [&] { return read_file(folder / "content").value_or(""); };
     TestKeyboard keys;
-    for (const xcb_keysym_t key : {XKB_KEY_a, XKB_KEY_c})
-        keys.press({key});
-    ASSERT_TRUE(eventually([&] { return content() == "ac"; }));
+    ASSERT_TRUE(eventually([&] { // it may select the first letter before the second arrives
+        keys.press({XKB_KEY_Control_L, XKB_KEY_a});
+        for (const xcb_keysym_t key : {XKB_KEY_a, XKB_KEY_c})
+            keys.press({key});
+        return eventually([&] { return content().ends_with('c'); }) && content() == "ac";
+    }));
     KeyboardFocus::PutBack put_back;
     ASSERT_TRUE(eventually([&] {
         keys.press({XKB_KEY_Home}); // it may have selected only now what was typed before

@@ -82,6 +82,12 @@ bool KnownFiles::has_made(const std::string& task, const fs::path& path) const {
     return false;
 }
 
+void KnownFiles::holds_users(const std::string& task, const fs::path& path) {
+    const std::lock_guard held(lock_);
+    for (fs::path at = real_path(path); at.has_relative_path(); at = at.parent_path())
+        made_.erase(task + '\0' + at.string());
+}
+
 void KnownFiles::warned_of(const std::string& task, const fs::path& file) {
     const std::lock_guard held(lock_);
     if (warned_of_.size() >= most) warned_of_.clear();

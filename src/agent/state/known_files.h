@@ -31,6 +31,8 @@ public:
 
     void made(const std::string& task, const fs::path& path);           // a file or a folder
     bool has_made(const std::string& task, const fs::path& path) const; // or a folder that it lies in
+    // Something of the user's was moved there, so the folders around it are no longer the task's alone.
+    void holds_users(const std::string& task, const fs::path& path);
 
     // That it has unsaved changes in an open window: once is enough.
     void warned_of(const std::string& task, const fs::path& file);

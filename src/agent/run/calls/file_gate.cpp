@@ -253,6 +253,8 @@ void FileGate::learn_from(const FileChanges& changes) const {
         if (!made.contains(path.parent_path())) known.made(task_, path);
         if (made.size() <= most_learned && !is_folder(path)) known.saw_all(reader_, path);
     }
+    for (const auto& [from, to] : changes.moved)
+        if (!known.has_made(task_, from)) known.holds_users(task_, to);
 }
 
 bool FileGate::has_written(const fs::path& file, const FileChanges& changes) const {
