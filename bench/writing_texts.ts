@@ -1,6 +1,6 @@
 // The writing checker on texts that nobody here wrote: the Debian handbook and GNOME's help as correct prose, the lists
-// of codespell and Lintian as real misspellings, and Debian's fortunes as everyday English. Run by quill_bench. With SHOW_ISSUES=1 it lists what it calls
-// wrong in the books, and what "Fix n" would change there.
+// of codespell and Lintian as real misspellings, and Debian's fortunes as everyday English. Run by quill_bench. With
+// SHOW_ISSUES=1 it lists what it calls wrong in the books, and what "Fix n" would change there.
 import { readdirSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 
