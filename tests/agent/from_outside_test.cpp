@@ -52,8 +52,15 @@ protected:
         shell("chmod +x " + (agent.home / "bin/curl").string());
     }
 
-    static void put(const fs::path& file, std::string_view text) { ASSERT_TRUE(replace_file(file, text)); }
-    static void shell(const std::string& line) { ASSERT_EQ(std::system(line.c_str()), 0); }
+    // What is there before a call has to be older than it by the clock of files.
+    static void put(const fs::path& file, std::string_view text) {
+        ASSERT_TRUE(replace_file(file, text));
+        let_it_tick();
+    }
+    static void shell(const std::string& line) {
+        ASSERT_EQ(std::system(line.c_str()), 0);
+        let_it_tick();
+    }
 
     void new_task() {
         mandate = std::make_shared<Mandate>();
