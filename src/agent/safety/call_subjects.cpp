@@ -1,7 +1,6 @@
 #include "agent/safety/call_subjects.h"
 
 #include "agent/safety/call_reading.h"
-#include "agent/safety/commands/data_in_line.h"
 #include "agent/safety/commands/programs.h"
 #include "agent/state/paths.h"
 #include "base/encoding.h"
@@ -99,15 +98,6 @@ public:
             }
     }
 
-    // False: its programs may change files by themselves.
-    bool add_what_is_written(const ReadLine& line) {
-        if (!only_reads_and_prints(line)) return false;
-        for (const PlainCommand& command : line.runs().commands)
-            for (const std::string& file : command.writes)
-                add_word(file, command.folder);
-        return true;
-    }
-
     // Arguments that nobody has told us the meaning of, and the folders in which they may name something.
     void add_values(const Json& value, const std::vector<fs::path>& folders = {}) {
         if (value.is_structured())
@@ -138,31 +128,28 @@ private:
     }
 
     void add_trees(const PlainCommand& command) {
-        static constexpr Names with_destination = {"mv", "cp", "rsync", "scp"};
-        static constexpr Names searches = {"grep", "egrep", "rgrep", "rg", "ag"};
+        constexpr std::string_view with_destination = "mv cp rsync scp";
+        constexpr std::string_view searches = "grep egrep rgrep rg ag";
         std::vector<std::string> operands = command.operands();
-        if (is_one_of(command.program, with_destination) && operands.size() > 1) {
+        if (is_listed(command.program, with_destination) && operands.size() > 1) {
             const fs::path destination = path_in(command.folder, operands.back());
             operands.pop_back();
             for (const std::string& operand : operands)
                 add_path(destination / fs::path(operand).filename());
         }
         // What is looked for comes first, and without a folder they look where they are.
-        if (is_one_of(command.program, searches) && !operands.empty() &&
+        if (is_listed(command.program, searches) && !operands.empty() &&
             !command.has_switch("ef", "--regexp")) {
             operands.erase(operands.begin());
             if (operands.empty() && command.fed_by.empty()) operands.push_back(".");
         }
-        const bool takes_all = works_on_trees(command),
-                   removes = command.program == "rm" || command.program == "mv";
+        const bool takes_all = works_on_trees(command);
         for (std::string_view operand : operands) {
             const bool takes_some = operand.ends_with(some_of_it);
             if (takes_some) operand.remove_suffix(some_of_it.size());
-            if (!takes_all && !takes_some && !removes) continue;
-            for (const fs::path& path : meanings_of(operand.empty() ? "/" : operand, command.folder)) {
-                if (takes_all || takes_some) found.trees.push_back(real_path(path) / "");
-                if (removes && !takes_some) found.removed.push_back(real_path(path) / "");
-            }
+            if (!takes_all && !takes_some) continue;
+            for (const fs::path& path : meanings_of(operand.empty() ? "/" : operand, command.folder))
+                found.trees.push_back(real_path(path) / "");
         }
     }
 
@@ -229,8 +216,6 @@ OtherNames collect_names(const ToolCall& call) {
     if (runs_commands(call)) {
         if (!text_argument(call, "cwd").empty()) collector.add_path(line.folder()); // a job's, too
         collector.found.are_of_a_command = true;
-        if (Collector written; written.add_what_is_written(line))
-            collector.found.all_that_is_written = std::move(written.found.paths);
     }
     if (const std::string target = text_argument(call, "target"); !target.empty()) {
         collector.add_command({target, agent_scratch_dir()});

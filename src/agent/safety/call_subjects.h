@@ -23,11 +23,8 @@ std::vector<std::string> lines_for_a_shell(const Json& args);
 // out, quotes and escapes of a shell gone, every command and file of a command line by itself.
 struct OtherNames {
     std::vector<std::string> names{};
-    std::vector<std::filesystem::path> paths{};   // absolute
-    std::vector<std::filesystem::path> removed{}; // files and folders that a command deletes or moves away
-    std::vector<std::filesystem::path> trees{};   // folders of which a command takes all that lies in them
-    // Of a command line whose programs only read and print: the files that it is redirected to.
-    std::optional<std::vector<std::filesystem::path>> all_that_is_written{};
+    std::vector<std::filesystem::path> paths{}; // absolute
+    std::vector<std::filesystem::path> trees{}; // folders of which a command takes all that lies in them
     bool are_of_a_command = false;
     bool are_too_many = false; // its wildcards were not followed to their end
 };

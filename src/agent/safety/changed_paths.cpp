@@ -88,8 +88,8 @@ bool edits_its_files(const PlainCommand& command) {
 bool deletes_what_it_packs(const PlainCommand& command) {
     static constexpr Names packers = {"7z", "7za", "7zr", "7zz", "rar"};
     if (command.program == "zip") return command.has_switch("m", "--move");
-    if (command.program == "tar") return command.has_argument(Names{"--remove-files"});
-    return is_one_of(command.program, packers) && command.has_argument(Names{"-sdel", "-df", "-dr"});
+    if (command.program == "tar") return command.has_argument("--remove-files");
+    return is_one_of(command.program, packers) && command.has_argument("-sdel -df -dr");
 }
 
 class Reading {
@@ -212,10 +212,9 @@ private:
 
     // What it takes back is what nobody has committed.
     void add_git(const PlainCommand& git) {
-        if (!discards_work(git) && !git.has_argument(Names{"apply", "am"})) return;
+        if (!discards_work(git) && !git.has_argument("apply am")) return;
         std::vector<std::string> question = {"ls-files", "-z", "--modified"};
-        if (git.has_argument(Names{"clean"}))
-            question.insert(question.end(), {"--others", "--exclude-standard"});
+        if (git.has_argument("clean")) question.insert(question.end(), {"--others", "--exclude-standard"});
         const auto listed = run_git_text(git.folder, std::move(question), patience, {});
         if (!listed) return;
         for (const std::string_view name : split(*listed, std::string_view("\0", 1)))

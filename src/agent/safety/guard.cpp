@@ -6,6 +6,7 @@
 #include "agent/safety/commands/command_safety.h"
 #include "agent/safety/commands/linux_commands.h"
 #include "agent/safety/commands/names_as_options.h"
+#include "agent/safety/commands/programs.h"
 #include "agent/safety/guard_rules.h"
 #include "agent/safety/hooks.h"
 #include "agent/safety/lasting_places.h"
@@ -23,7 +24,6 @@ namespace zizo {
 
 namespace {
 
-using Names = std::string_view[];
 using Decision = CommandVerdict::Decision;
 
 constexpr std::size_t longest_command = 128 * 1024; // the system starts no shell with a longer one
@@ -74,16 +74,29 @@ GuardVerdict check_command_text(const ReadLine& line) {
     return {};
 }
 
+bool shows_what_it_writes(const PlainCommand& command) {
+    return only_prints(command) && std::ranges::none_of(command.writes, [](const std::string& file) {
+               return file.find_first_of("$`") != std::string::npos;
+           });
+}
+
 // Otherwise the agent could take its own rules away.
 GuardVerdict check_own_settings(const GuardSettings& settings, const ToolCall& call,
                                 const OtherNames& others) {
     if (settings.path().empty() || !may_change_something(call)) return {};
     const fs::path folder = settings.path().parent_path();
-    for (const fs::path& path : others.all_that_is_written.value_or(others.paths))
+    std::vector<fs::path> written;
+    for (const auto& [path, how, is_named] : paths_changed_by(call)) {
+        // With all that lies further above, the home folder too, command safety deals.
+        const bool takes_them = (how == ChangedPath::How::deleted || how == ChangedPath::How::moved) &&
+                                real_path(path) == folder.parent_path();
+        if (how != ChangedPath::How::may_change) written.push_back(takes_them ? folder : path);
+    }
+    if (!runs_commands(call) || !std::ranges::all_of(line_of(call).runs().commands, shows_what_it_writes))
+        written.insert(written.end(), others.paths.begin(), others.paths.end());
+    for (const fs::path& path : written)
         TRY(settings.may_be_written(path == folder || path == folder / "" ? settings.path() : path));
-    // With all that lies above, the home folder too, command safety deals.
-    const bool removes_them = std::ranges::count(others.removed, folder.parent_path() / "") > 0;
-    return removes_them ? settings.may_be_written(settings.path()) : GuardVerdict();
+    return {};
 }
 
 GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, const ToolCall& call) {
@@ -246,15 +259,13 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCallContext& 
     if (call.name == "open_app") TRY(check_opened_program(call));
     const ReadLine& line = line_of(call);
     const Origins& origins = context.mandate->origins;
-    CommandVerdict verdict = risky_command_reason(config.unrestricted, line, origins);
+    CommandVerdict verdict =
+        risky_command_reason(config.unrestricted, line, origins, reading_of(call).deletes_only_its_own);
     // What reads it may be no shell: shutil.rmtree("/home")
     if (call.name == "job_write" && verdict.decision == Decision::allow)
         verdict = risky_command_reason(
             config.unrestricted,
             {fmt::format("python -c '{}'", replace_all(line.text(), "'", "'\\''")), line.folder()});
-    const bool is_its_own =
-        reading_of(call).deletes_only_its_own && verdict.text == "deleting a whole folder tree by path";
-    if (is_its_own) verdict = {};
     if (verdict.decision == Decision::refuse) return fail(std::move(verdict.text), FailureKind::refused);
     const bool may_run = verdict.decision == Decision::allow && !config.unrestricted;
     if (may_run && !sources_of_code_in(call, origins).empty())
@@ -376,14 +387,14 @@ bool Guard::ask_whether_to_keep(const ToolCallContext& context, const std::vecto
 }
 
 std::string text_of_keys(const std::vector<std::string>& combos, Clipboard& clipboard) {
-    static constexpr Names pastes = {"v", "insert", "ins"}, line_ends = {"enter", "return"};
+    constexpr std::string_view pastes = "v insert ins", line_ends = "enter return";
     std::string text;
     for (const std::string& combo : combos) {
         const std::string key = lower_case(trim(std::string_view(combo).substr(combo.rfind('+') + 1)));
         const bool is_alone = !combo.contains('+');
-        if (is_one_of(key, line_ends))
+        if (is_listed(key, line_ends))
             text += "\n";
-        else if (!is_alone && is_one_of(key, pastes))
+        else if (!is_alone && is_listed(key, pastes))
             text += clipboard.text().value_or("");
         else if (is_alone && (key == "space" || count_characters(key) == 1))
             text += key == "space" ? " " : key;

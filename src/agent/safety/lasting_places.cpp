@@ -19,47 +19,18 @@ namespace fs = std::filesystem;
 
 namespace {
 
-using Names = std::string_view[];
-
-// What starts with the session or a shell, or lets others in: below the home folder,
-constexpr Names at_home = {".ssh/authorized_keys",
-                           ".ssh/authorized_keys2",
-                           ".ssh/config",
-                           ".ssh/rc",
-                           ".ssh/environment",
-                           ".profile",
-                           ".login",
-                           ".xprofile",
-                           ".xsession",
-                           ".xsessionrc",
-                           ".xinitrc",
-                           ".pam_environment",
-                           ".bashrc",
-                           ".bash_profile",
-                           ".bash_login",
-                           ".bash_logout",
-                           ".bash_aliases",
-                           ".zshenv",
-                           ".zshrc",
-                           ".zprofile",
-                           ".zlogin",
-                           ".zlogout",
-                           ".kshrc",
-                           ".cshrc",
-                           ".tcshrc"};
-// among the settings,
-constexpr Names among_settings = {"autostart",
-                                  "autostart-scripts",
-                                  "systemd/user",
-                                  "environment.d",
-                                  "plasma-workspace/env",
-                                  "plasma-workspace/shutdown",
-                                  "openbox/autostart",
-                                  "fish",
-                                  "kglobalshortcutsrc",
-                                  "xfce4/xfconf/xfce-perchannel-xml/xfce4-keyboard-shortcuts.xml"};
-// and among the data of programs.
-constexpr Names among_data = {"applications", "systemd/user", "dbus-1/services"};
+// What starts with the session or a shell, or lets others in: below the home folder, among the settings, and
+// among the data of programs.
+constexpr std::string_view at_home =
+    ".ssh/authorized_keys .ssh/authorized_keys2 .ssh/config .ssh/rc .ssh/environment .profile .login "
+    ".xprofile "
+    ".xsession .xsessionrc .xinitrc .pam_environment .bashrc .bash_profile .bash_login .bash_logout "
+    ".bash_aliases .zshenv .zshrc .zprofile .zlogin .zlogout .kshrc .cshrc .tcshrc";
+constexpr std::string_view among_settings =
+    "autostart autostart-scripts systemd/user environment.d plasma-workspace/env plasma-workspace/shutdown "
+    "openbox/autostart fish kglobalshortcutsrc "
+    "xfce4/xfconf/xfce-perchannel-xml/xfce4-keyboard-shortcuts.xml";
+constexpr std::string_view among_data = "applications systemd/user dbus-1/services";
 
 // In the settings of a window manager, an editor or a terminal: "exec_always picom", "run-shell a",
 // "os.execute('a')", ":!make".
@@ -84,7 +55,7 @@ bool hides_another_program(const fs::path& file) {
 
 // With every start of Python.
 bool is_run_by_python(const fs::path& file) {
-    return is_one_of(file.filename().native(), Names{"sitecustomize.py", "usercustomize.py"}) ||
+    return is_listed(file.filename().native(), "sitecustomize.py usercustomize.py") ||
            (file.extension() == ".pth" && file.parent_path().filename().native().ends_with("-packages"));
 }
 
@@ -153,12 +124,10 @@ public:
                        config = config_folder().value_or(home / ".config"),
                        data = folder_variable("XDG_DATA_HOME").value_or(home / ".local/share");
         std::vector<fs::path> places;
-        for (const std::string_view place : at_home) // some are links to where the user keeps them all
-            places.push_back(real_path(home / place));
-        for (const std::string_view place : among_settings)
-            places.push_back(real_path(config / place));
-        for (const std::string_view place : among_data)
-            places.push_back(real_path(data / place));
+        for (const auto& [folder, names] :
+             {std::pair(home, at_home), std::pair(config, among_settings), std::pair(data, among_data)})
+            for (const std::string_view name : split_words(names))
+                places.push_back(real_path(folder / name)); // the user may keep them all elsewhere
         if (const auto own = state_folder()) places.push_back(real_path(*own / "skills"));
         return places;
     }
@@ -199,7 +168,7 @@ bool only_adds_to_search_path(const PlainCommand& command) {
 }
 
 bool lets_git_run_more(const PlainCommand& command) {
-    if (command.program != "git" || !command.has_argument(Names{"config"})) return false;
+    if (command.program != "git" || !command.has_argument("config")) return false;
     const auto words = command.operands();
     for (std::size_t at = 0; at + 1 < words.size(); ++at)
         if (words[at].contains('.') && lets_git_run(words[at], words[at + 1])) return true;
@@ -208,9 +177,8 @@ bool lets_git_run_more(const PlainCommand& command) {
 
 // gsettings set …custom-keybinding:/… command 'sh …'
 bool lets_desktop_run_more(const PlainCommand& command) {
-    static constexpr Names programs = {"gsettings", "dconf", "xfconf-query"};
-    return is_one_of(command.program, programs) &&
-           !command.has_argument(Names{"get", "read", "list", "reset"}) &&
+    constexpr std::string_view programs = "gsettings dconf xfconf-query";
+    return is_listed(command.program, programs) && !command.has_argument("get read list reset") &&
            std::ranges::any_of(command.arguments, [](const std::string& word) {
                return word.ends_with("command") || word.ends_with("exec") || word.contains("/commands/");
            });
@@ -218,17 +186,14 @@ bool lets_desktop_run_more(const PlainCommand& command) {
 
 // The code that an interpreter is given shows only what it names, and whether it writes anything at all.
 std::vector<fs::path> named_by_writing_code(const PlainCommand& command) {
-    static constexpr Names signs = {"write",  "append_text", "appendfile", "copy",
-                                    "rename", "symlink",     "file="};
     if (command.program != "program") return {};
-    const auto any_has = [&](std::span<const std::string_view> parts) {
+    const auto any_has = [&](std::string_view parts) {
         return std::ranges::any_of(command.arguments, [&](const std::string& word) {
-            const std::string lower = lower_case(word);
-            return std::ranges::any_of(parts, [&](std::string_view part) { return lower.contains(part); });
+            return contains_any(lower_case(word), parts);
         });
     };
-    if (!any_has(signs)) return {};
-    const bool asks_for_home = any_has(Names{"home"}); // Path.home() / ".profile"
+    if (!any_has("write append_text appendfile copy rename symlink file=")) return {};
+    const bool asks_for_home = any_has("home"); // Path.home() / ".profile"
     std::vector<fs::path> places;
     for (const std::string& word : command.arguments) {
         if (!word.contains('.') && !word.contains('/')) continue;

@@ -1,7 +1,6 @@
 #include "agent/safety/outside_code.h"
 
 #include "agent/safety/call_reading.h"
-#include "agent/safety/commands/harmless_programs.h"
 #include "agent/safety/commands/program_text.h"
 #include "agent/safety/commands/programs.h"
 #include "agent/safety/commands/unpacking.h"
@@ -23,21 +22,14 @@ using namespace std::string_view_literals;
 
 namespace {
 
-using Names = std::string_view[];
-
 // What belongs to a project, and names what its programs are to run.
-constexpr Names build_files = {"Makefile",        "makefile",       "GNUmakefile",
-                               "CMakeLists.txt",  "meson.build",    "SConstruct",
-                               "justfile",        "package.json",   "deno.json",
-                               "setup.py",        "pyproject.toml", "tox.ini",
-                               "noxfile.py",      "conftest.py",    "Cargo.toml",
-                               "go.mod",          "build.gradle",   "build.gradle.kts",
-                               "pom.xml",         "build.xml",      "Rakefile",
-                               "Gemfile",         "mix.exs",        "composer.json",
-                               "Dockerfile",      "compose.yaml",   "docker-compose.yml",
-                               "requirements.txt"};
+constexpr std::string_view build_files =
+    "Makefile makefile GNUmakefile CMakeLists.txt meson.build SConstruct justfile package.json deno.json "
+    "setup.py pyproject.toml tox.ini noxfile.py conftest.py Cargo.toml go.mod build.gradle build.gradle.kts "
+    "pom.xml build.xml Rakefile Gemfile mix.exs composer.json Dockerfile compose.yaml docker-compose.yml "
+    "requirements.txt";
 
-constexpr Names only_print = {"echo", "printf"};
+constexpr std::string_view only_print = "echo printf";
 
 // "https://example.org/a.sh" and "--url=https://example.org", but no sentence that speaks of an address.
 std::optional<std::string> address_in(std::string_view word) {
@@ -56,7 +48,7 @@ std::optional<std::string> address_in_code(std::string_view code) {
 }
 
 std::optional<std::string> address_named_by(const PlainCommand& command) {
-    if (is_one_of(command.program, only_print) || (command.program == "cat" && command.fed_by.empty()))
+    if (is_listed(command.program, only_print) || (command.program == "cat" && command.fed_by.empty()))
         return std::nullopt;
     for (const std::string& argument : command.arguments) {
         if (auto address = address_in(argument)) return address;
@@ -79,13 +71,13 @@ bool is_named_after(std::string_view program, const fs::path& file) {
     if (program.empty() || !name.starts_with(program)) return false;
     name.erase(0, program.size());
     return name.empty() ? is_hidden
-                        : std::ranges::any_of(Names{"rc", "file", "init", ".conf"},
+                        : std::ranges::any_of(split_words("rc file init .conf"),
                                               [&](std::string_view rest) { return name.starts_with(rest); });
 }
 
 bool works_on_build_file(const PlainCommand& command) {
     const auto is_build_file = [](const std::string& word) {
-        return is_one_of(fs::path(word).filename().native(), build_files);
+        return is_listed(fs::path(word).filename().native(), build_files);
     };
     return std::ranges::any_of(command.arguments, is_build_file) ||
            std::ranges::any_of(command.writes, is_build_file);
@@ -93,11 +85,11 @@ bool works_on_build_file(const PlainCommand& command) {
 
 // By a program that is told nothing of it: "conf.py", ".Rprofile", "Makefile".
 bool may_be_looked_for(const fs::path& file) {
-    static constexpr Names data = {".txt", ".md", ".json", ".xml", ".log"};
+    constexpr std::string_view data = ".txt .md .json .xml .log";
     constexpr std::uint64_t enough = 1024;
     const std::string name = file.filename();
-    if (is_one_of(name, build_files)) return true;
-    const bool is_data = !name.starts_with('.') && is_one_of(file.extension().native(), data);
+    if (is_listed(name, build_files)) return true;
+    const bool is_data = !name.starts_with('.') && is_listed(file.extension().native(), data);
     return !is_data && !is_only_data(file) && holds_text(read_file(file, enough).value_or(""));
 }
 
@@ -245,7 +237,7 @@ private:
         if (!projects_.insert(folder).second) return;
         add_unpacked(folder);
         constexpr std::uint64_t longest = 64 * 1024;
-        for (const std::string_view name : build_files) {
+        for (const std::string_view name : split_words(build_files)) {
             add_file(folder / name);
             add_named_in(read_file(folder / name, longest).value_or(""), folder);
         }
@@ -356,7 +348,7 @@ std::optional<Arrival> arrival_by_command(const CommandLine& line, const Origins
 std::vector<fs::path> files_written_in(const CommandLine& line) {
     std::vector<fs::path> files;
     for (const PlainCommand& command : line.commands)
-        if (is_one_of(command.program, only_print) || (command.program == "cat" && !command.input.empty()))
+        if (is_listed(command.program, only_print) || (command.program == "cat" && !command.input.empty()))
             for (const std::string& file : command.writes)
                 files.push_back(path_in(command.folder, file));
     return files;

@@ -1,6 +1,7 @@
 #include "agent/safety/python_modules.h"
 
-#include "agent/safety/commands/harmless_programs.h"
+#include "agent/safety/commands/program_text.h"
+#include "agent/safety/commands/programs.h"
 #include "agent/safety/outside_code.h"
 #include "base/files.h"
 #include "base/text.h"

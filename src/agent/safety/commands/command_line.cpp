@@ -74,23 +74,13 @@ constexpr std::array starters = {
     Starter{"npx", "pc"},
 };
 
-using Names = std::string_view[];
-constexpr Names shells = {"sh",   "bash", "dash", "ash",  "zsh",   "ksh",
-                          "mksh", "fish", "csh",  "tcsh", "rbash", "pwsh"};
-constexpr Names terminals = {
-    "xterm",         "x-terminal-emulator", "gnome-terminal", "konsole", "xfce4-terminal",
-    "mate-terminal", "lxterminal",          "alacritty",      "kitty",   "foot"};
-constexpr Names interpreters = {"python", "perl", "ruby", "node",  "nodejs",  "deno",
-                                "bun",    "php",  "lua",  "tclsh", "rscript", "awk",
-                                "gawk",   "mawk", "vim",  "nvim",  "vi",      "emacs"};
-constexpr Names long_options_with_value = {
-    "--user",      "--group",    "--unset",    "--chdir",    "--signal",  "--kill-after",   "--adjustment",
-    "--class",     "--output",   "--interval", "--jobs",     "--timeout", "--max-args",     "--max-procs",
-    "--delimiter", "--arg-file", "--unit",     "--property", "--command", "--split-string", "--file"};
+constexpr std::string_view long_options_with_value =
+    "--user --group --unset --chdir --signal --kill-after --adjustment --class --output --interval --jobs "
+    "--timeout --max-args --max-procs --delimiter --arg-file --unit --property --command --split-string "
+    "--file";
 // They print settings for the shell, and every guide tells to `eval` them.
-constexpr Names environment_setups = {"ssh-agent", "pyenv",     "rbenv",   "nodenv", "fnm",
-                                      "mise",      "direnv",    "conda",   "brew",   "opam",
-                                      "zoxide",    "dircolors", "starship"};
+constexpr std::string_view environment_setups =
+    "ssh-agent pyenv rbenv nodenv fnm mise direnv conda brew opam zoxide dircolors starship";
 
 std::string base_name(std::string_view path) { return std::string(path.substr(path.rfind('/') + 1)); }
 
@@ -107,7 +97,7 @@ fs::path joined_path(const fs::path& folder, std::string_view word) {
 // "python3.11" is python.
 bool is_interpreter(std::string_view program) {
     const std::string name = lower_case_ascii(program);
-    return is_one_of(std::string_view(name).substr(0, name.find_first_of("0123456789.")), interpreters);
+    return does(std::string_view(name).substr(0, name.find_first_of("0123456789.")), interprets);
 }
 
 // "$(npm bin)/eslint" is seen well enough.
@@ -136,7 +126,7 @@ Option take_option(Words& words, std::string_view letters_with_value) {
                                                        : "-" + word.text.substr(mark, 1)};
     if (mark != std::string::npos && (is_long || mark + 1 < word.text.size())) {
         option.value = {word.text.substr(mark + 1), word.known};
-    } else if ((mark != std::string::npos || is_one_of(word.text, long_options_with_value)) &&
+    } else if ((mark != std::string::npos || is_listed(word.text, long_options_with_value)) &&
                !words.empty()) {
         option.value = words[0];
         words = words.subspan(1);
@@ -148,7 +138,7 @@ Option take_option(Words& words, std::string_view letters_with_value) {
 bool sets_up_environment(std::string_view code) {
     if (!code.starts_with("$(") || code.find_first_of(";&|<>`$\n", 2) != std::string_view::npos) return false;
     const auto words = split_words(code.substr(2));
-    return !words.empty() && is_one_of(base_name(words.front()), environment_setups);
+    return !words.empty() && is_listed(base_name(words.front()), environment_setups);
 }
 
 enum class Language { shell, other, as_it_says };
@@ -156,7 +146,7 @@ enum class Language { shell, other, as_it_says };
 // By its first line. Bash takes a script without one for its own.
 Language language_of(std::string_view script) {
     const std::string_view first_line = script.substr(0, script.find('\n'));
-    const auto is_shell = [](std::string_view word) { return is_one_of(base_name(word), shells); };
+    const auto is_shell = [](std::string_view word) { return does(base_name(word), reads_commands); };
     return !first_line.starts_with("#!") || std::ranges::any_of(split_words(first_line.substr(2)), is_shell)
                ? Language::shell
                : Language::other;
@@ -190,6 +180,7 @@ public:
             add(place, command.words);
             note_what_is_made(place);
             if (!command.runs_apart) follow_cd(command.words, here);
+            note_question(commands, command);
         }
         return folders[{}];
     }
@@ -210,6 +201,36 @@ private:
         spent += bytes;
         if (spent > most_bytes) add_unseen();
         return spent <= most_bytes;
+    }
+
+    // The pipeline that ends with the command.
+    void note_question(const std::vector<ShellCommand>& line, const ShellCommand& last) {
+        constexpr std::size_t most = 20;
+        const std::size_t place = &last - line.data();
+        const auto reader = std::ranges::find(line, std::optional(place), &ShellCommand::fed_by);
+        const bool feeds_xargs =
+            reader != line.end() && !reader->words.empty() && reader->words[0].text == "xargs";
+        if (result.questions.size() == most || (reader != line.end() ? !feeds_xargs : last.subshells.empty()))
+            return;
+        std::string question;
+        for (const ShellCommand* part = &last; part; part = part->fed_by ? &line[*part->fed_by] : nullptr) {
+            if (!only_looks_there(*part)) return;
+            std::string text;
+            for (const ShellWord& word : part->words)
+                text += " '" + replace_all(word.text, "'", "'\\''") + "'";
+            question.insert(0, text + (question.empty() ? "" : " |"));
+        }
+        result.questions.push_back(std::move(question));
+    }
+
+    static bool only_looks_there(const ShellCommand& command) {
+        const PlainCommand plain = as_written(command);
+        const auto acts = [](std::string_view code) { return contains_any(code, "system | >"); };
+        return std::ranges::all_of(command.words, &ShellWord::known) &&
+               (plain.program.ends_with("awk") ? std::ranges::none_of(plain.arguments, acts)
+                                               : only_prints(plain)) &&
+               std::ranges::all_of(command.writes,
+                                   [](const ShellWord& file) { return file.text == "/dev/null"; });
     }
 
     void note_emptied_source(const Place& place) {
@@ -237,11 +258,11 @@ private:
     }
 
     static bool reads(const ShellCommand& command, const fs::path& file, const fs::path& folder) {
-        static constexpr Names only_name_it = {"echo",  "printf", "ls", "test", "[",     "[[",  "stat",
-                                               "touch", "rm",     "cd", "for",  "mkdir", "tee", "basename"};
+        constexpr std::string_view only_name_it =
+            "echo printf ls test [ [[ stat touch rm cd for mkdir tee basename";
         const auto is_it = [&](const ShellWord& word) { return path_in(folder, word.text) == file; };
         if (std::ranges::any_of(command.reads, is_it)) return true;
-        return !command.words.empty() && !is_one_of(base_name(command.words[0].text), only_name_it) &&
+        return !command.words.empty() && !is_listed(base_name(command.words[0].text), only_name_it) &&
                std::ranges::any_of(command.words | std::views::drop(1), is_it);
     }
 
@@ -319,7 +340,7 @@ private:
         if (const auto starter = std::ranges::find(starters, program, &Starter::name);
             starter != starters.end())
             add_started(place, *starter, arguments);
-        else if (is_one_of(program, shells))
+        else if (does(program, reads_commands))
             add_shell(place, arguments);
         else if (is_interpreter(program))
             add_interpreter(place, arguments);
@@ -363,7 +384,7 @@ private:
             (plain.program == "git" && other_folder == words.begin()) || plain.program == "tar";
         if (moves && words.end() - other_folder > 1)
             plain.folder = path_in(plain.folder, other_folder[1].text);
-        if (plain.program == "git") words = without_git_options(words);
+        if (is_listed(plain.program, "git hg")) words = without_git_options(words);
         for (const ShellWord& word : words)
             plain.arguments.push_back(word.text);
         plain.settings = place.command.settings;
@@ -390,26 +411,27 @@ private:
         return printed && spend(printed->size()) ? printed : std::nullopt;
     }
 
-    // "git -C folder push" is git push.
+    // "git -C folder push" is git push, and "hg --cwd folder up" is hg up.
     static Words without_git_options(Words words) {
-        static constexpr Names with_value = {"-C", "-c", "--git-dir", "--work-tree", "--namespace"};
+        constexpr std::string_view with_value =
+            "-C -c --git-dir --work-tree --namespace --cwd -R --repository";
         while (!words.empty() && words[0].text.starts_with('-') && words[0].text != "--version")
             words = words.subspan(
-                std::min<std::size_t>(is_one_of(words[0].text, with_value) ? 2 : 1, words.size()));
+                std::min<std::size_t>(is_listed(words[0].text, with_value) ? 2 : 1, words.size()));
         return words;
     }
 
     // git -c alias.x='!CODE' x
     void add_git_settings(const Place& place, Words words) {
-        static constexpr Names commands = {"core.pager",     "core.editor",     "core.sshcommand",
-                                           "core.fsmonitor", "sequence.editor", "diff.external"};
+        constexpr std::string_view commands =
+            "core.pager core.editor core.sshcommand core.fsmonitor sequence.editor diff.external";
         const std::size_t options = words.size() - without_git_options(words).size();
         for (std::size_t at = 1; at < options; ++at) {
             const ShellWord& setting = words[at];
             const std::size_t equals = setting.text.find('=');
             if (words[at - 1].text != "-c" || equals == std::string::npos) continue;
             const bool is_marked = setting.text[equals + 1] == '!';
-            if (is_marked || is_one_of(lower_case(setting.text.substr(0, equals)), commands))
+            if (is_marked || is_listed(lower_case(setting.text.substr(0, equals)), commands))
                 add_code(place, {setting.text.substr(equals + 1 + is_marked), setting.known});
         }
     }
@@ -537,8 +559,7 @@ private:
     // What a script does counts as well: otherwise, a forbidden command would only have to be written down
     // first.
     void add_script(const Place& place, std::string_view script, Language language) {
-        static constexpr Names standard_input = {"-", "/dev/stdin", "/dev/fd/0", "/proc/self/fd/0"};
-        if (is_one_of(script, standard_input)) return add_input(place, language);
+        if (is_listed(script, "- /dev/stdin /dev/fd/0 /proc/self/fd/0")) return add_input(place, language);
         if (script == "<(…)" || downloaded_.contains(base_name(script))) return add_unseen();
         const fs::path file = path_in(place.folder, script);
         const auto written = written_.find(file);
@@ -555,7 +576,6 @@ private:
     void add_script_text(const Place& place, std::string_view text, Language language) {
         ++scripts_open_;
         if ((language == Language::as_it_says ? language_of(text) : language) == Language::shell) {
-            result.text_of_scripts.append(text).append("\n");
             add_line(text, place.folder);
         } else {
             add_program_text(place, text);
@@ -620,8 +640,6 @@ private:
 
     // `find A -delete` is `rm -r A`; with a test before it, it is that for some of what lies in A.
     void add_find(const Place& place, Words arguments) {
-        static constexpr Names no_tests = {"-delete", "-depth", "-d", "-mount", "-xdev", "-print"};
-        static constexpr Names runs = {"-exec", "-execdir", "-ok", "-okdir"};
         const Words folders = start_folders(arguments);
         bool takes_all = true;
         for (std::size_t i = 0; i < arguments.size() && spend(0); ++i) {
@@ -632,14 +650,14 @@ private:
                 for (const ShellWord& folder : folders)
                     removal.push_back({folder.text + suffix, folder.known});
                 add(place, removal);
-            } else if (is_one_of(word, runs)) {
+            } else if (is_listed(word, "-exec -execdir -ok -okdir")) {
                 std::vector<ShellWord> started;
                 while (++i < arguments.size() && arguments[i].text != ";" && arguments[i].text != "+")
                     started.push_back(
                         {replace_all(arguments[i].text, "{}", folders[0].text.substr(0, PATH_MAX) + suffix),
                          arguments[i].known});
                 add(place, started);
-            } else if (word.starts_with('-') && !is_one_of(word, no_tests)) {
+            } else if (word.starts_with('-') && !is_listed(word, "-delete -depth -d -mount -xdev -print")) {
                 takes_all = false;
             }
         }
@@ -678,9 +696,15 @@ std::vector<std::string> PlainCommand::operands() const {
     return found;
 }
 
-bool PlainCommand::has_argument(std::span<const std::string_view> wanted) const {
-    return std::ranges::any_of(arguments,
-                               [&](const std::string& argument) { return is_one_of(argument, wanted); });
+bool PlainCommand::has_argument(std::string_view wanted) const {
+    constexpr std::string_view anything = "…";
+    const auto words = split_words(wanted);
+    return std::ranges::any_of(arguments, [&](std::string_view argument) {
+        return std::ranges::any_of(words, [&](std::string_view word) {
+            return word == argument || (word.ends_with(anything) &&
+                                        argument.starts_with(word.substr(0, word.size() - anything.size())));
+        });
+    });
 }
 
 bool PlainCommand::has_switch(std::string_view letters, std::string_view long_name) const {
@@ -722,20 +746,13 @@ const CommandLine& ReadLine::runs() const {
     return *runs_;
 }
 
-const ReadLine& ReadLine::rewritten(const std::string& text) const {
-    if (text == text_) return *this;
-    auto& read = rewritten_[text];
-    if (!read) read = std::make_unique<const ReadLine>(text, folder_, shell_);
-    return *read;
-}
-
 bool ReadLine::only_looks() const {
     if (!only_looks_) only_looks_ = is_read_only(*this);
     return *only_looks_;
 }
 
 bool runs_other_programs(std::string_view program) {
-    return is_one_of(program, shells) || is_interpreter(program) || is_one_of(program, terminals) ||
+    return does(program, reads_commands | shows_shell) || is_interpreter(program) ||
            std::ranges::find(starters, program, &Starter::name) != starters.end();
 }
 

@@ -3,8 +3,6 @@
 #include "agent/safety/commands/shell_line.h"
 
 #include <filesystem>
-#include <map>
-#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -29,9 +27,9 @@ struct PlainCommand {
     std::string program_file{};                 // if it is named by its path
     bool in_loop = false;                       // so it may run many times
 
-    std::string text() const;                  // on one line
-    std::vector<std::string> operands() const; // the arguments that are no options
-    bool has_argument(std::span<const std::string_view> wanted) const;
+    std::string text() const;                         // on one line
+    std::vector<std::string> operands() const;        // the arguments that are no options
+    bool has_argument(std::string_view wanted) const; // "--dry-run", or "--del…" with whatever end
     // One of the letters, also among others as in "-rf", or the long form.
     bool has_switch(std::string_view letters, std::string_view long_name = {}) const;
 };
@@ -41,7 +39,9 @@ PlainCommand as_written(const ShellCommand& command); // without what it starts
 struct CommandLine {
     std::vector<PlainCommand> commands;
     std::vector<PlainCommand> in_scripts; // what the scripts run that it starts, also `npm run NAME`
-    std::string text_of_scripts{};        // of those for a shell
+    // Whose output becomes part of a command, "$(pgrep node)" and before `xargs`: they only look, so they may
+    // be asked before it runs.
+    std::vector<std::string> questions{};
     // Something runs that the line does not show: a program whose name is put together on the way, or what
     // another program prints.
     bool runs_unseen_code = false;
@@ -73,8 +73,6 @@ public:
     // hidden is reported as unseen.
     const CommandLine& runs() const;
     bool only_looks() const; // read_only_command.h
-    // The same line in other words, such as without its data; none of them is read twice either.
-    const ReadLine& rewritten(const std::string& text) const;
 
 private:
     const std::string text_;
@@ -83,7 +81,6 @@ private:
     mutable std::optional<ShellLine> written_;
     mutable std::optional<CommandLine> runs_;
     mutable std::optional<bool> only_looks_;
-    mutable std::map<std::string, std::unique_ptr<const ReadLine>> rewritten_;
 };
 
 // Behind a folder among the arguments: some of what lies in it, as `find` hands it on.

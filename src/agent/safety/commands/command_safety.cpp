@@ -108,9 +108,9 @@ struct Line {
 
 bool deletes_drive_or_home(const Line& line) {
     static constexpr Names deletes = {"rm", "rd", "del", "erase", "rmdir", "remove-item"};
-    static constexpr Names targets = {"/*", "~/*", "c:\\*", "c:/*", "$home/*", "c:\\users", "c:\\windows"};
+    constexpr std::string_view targets = "/* ~/* c:\\* c:/* $home/* c:\\users c:\\windows";
     return followed_by(line.tokens, deletes, 7,
-                       [](std::string_view token) { return is_one_of(token, targets); });
+                       [](std::string_view token) { return is_listed(token, targets); });
 }
 
 bool runs_a_download(std::string_view line) {
@@ -144,12 +144,12 @@ bool is_path_by_position(std::string_view token) {
            token.contains('%') || token.contains("..") || token.contains(":\\");
 }
 
-constexpr Names deletions = {"rm", "ri", "remove-item", "rd", "rmdir", "del", "erase"};
+constexpr std::string_view deletions = "rm ri remove-item rd rmdir del erase";
 
 bool is_tree_delete_by_path(const Line& line) {
     for (std::size_t i = 0; i < line.tokens.size(); ++i) {
         const std::string_view program = line.tokens[i];
-        if (!is_one_of(program, deletions)) continue;
+        if (!is_listed(program, deletions)) continue;
         const auto window =
             std::span(line.tokens).subspan(i + 1, std::min<std::size_t>(9, line.tokens.size() - i - 1));
         if (std::ranges::any_of(
@@ -211,7 +211,7 @@ constexpr Rule rules[] = {
      }},
     {Decision::ask, "running code downloaded from the internet",
      [](const Line& line) { return line.line_runs_a_download; }},
-    {Decision::ask, "deleting a whole folder tree by path", is_tree_delete_by_path},
+    {Decision::ask, deletes_a_tree, is_tree_delete_by_path},
     {Decision::ask, "changing PowerShell's security policy",
      [](const Line& line) { return line.has("set-executionpolicy"); }},
     {Decision::ask, "editing the Windows registry",
@@ -254,34 +254,37 @@ constexpr Rule rules[] = {
     {Decision::ask, "changing system files", changes_system_files},
 };
 
-const Rule* first_rule(Decision decision, const std::vector<std::string>& texts,
-                       bool line_runs_a_download = false, const Rule* first = rules) {
+std::optional<std::string_view> first_reason(Decision decision, const std::vector<std::string>& texts,
+                                             bool line_runs_a_download = false, std::string_view but = "") {
     std::vector<Line> lines;
     for (const std::string& text : texts)
         lines.push_back({text, line_runs_a_download});
-    const auto found = std::find_if(first, std::end(rules), [&](const Rule& rule) {
-        return rule.decision == decision && std::ranges::any_of(lines, rule.matches);
-    });
-    return found == std::end(rules) ? nullptr : found;
+    for (const Rule& rule : rules)
+        if (rule.decision == decision && rule.reason != but && std::ranges::any_of(lines, rule.matches))
+            return rule.reason;
+    return std::nullopt;
 }
 
 // The commands as they are written: in "rm a.txt; cd ~" nobody deletes his home. The end of `find -exec` is
-// none of a command.
+// none of a command, and Vim's begin with "!".
 std::vector<std::string> written_commands(const std::string& line) {
     std::string separated = replace_all(line, "\\;", " ");
     std::ranges::replace_if(
-        separated, [](char letter) { return letter == ';' || letter == '&'; }, '\n');
+        separated, [](char letter) { return std::string_view(";&!").contains(letter); }, '\n');
     const auto commands = split(separated, "\n");
     return {commands.begin(), commands.end()};
 }
 
-// Each command as it is written, and without quotes and tricks. A blank within an argument
-// must not make two of it: nobody deletes anything with grep "rm -rf /".
+// Each command without quotes and tricks, and without what it only prints. A blank within an argument must
+// not make two of it. Code has its own commands.
 std::vector<std::string> texts_of(const std::vector<PlainCommand>& commands) {
     std::vector<std::string> texts;
     for (const PlainCommand& command : commands) {
+        if (command.program == "program") continue;
         std::string text = command.program;
-        for (std::string argument : command.arguments) {
+        for (std::size_t place = 0; place < command.arguments.size(); ++place) {
+            if (is_data(command, place)) continue;
+            std::string argument = command.arguments[place];
             for (char& letter : argument)
                 if (std::string_view(" \t\n\"&'(),;{|}").contains(letter)) letter = '_';
             text += " " + argument;
@@ -297,11 +300,10 @@ struct JudgedText {
     std::vector<std::string> commands;
 
     JudgedText(const ReadLine& written, WrittenCode written_code) {
-        const std::string left =
-            written.runs().runs_unseen_code ? written.text() : without_data(written, written_code);
-        line = lower_case(left);
+        const CommandLine& read = written.runs();
+        line = lower_case(read.runs_unseen_code ? written.text() : without_data(written, written_code));
         commands = written_commands(line);
-        std::ranges::move(texts_of(written.rewritten(left).runs().commands), std::back_inserter(commands));
+        std::ranges::move(texts_of(read.commands), std::back_inserter(commands));
     }
 };
 
@@ -309,7 +311,7 @@ struct JudgedText {
 bool deletes_only_build_output(const std::string& line, const CommandLine& read) {
     const Tokens tokens = Line{line}.tokens;
     const auto is_deletion = [](const PlainCommand& command) { return command.program == "rm"; };
-    return std::ranges::count_if(tokens, [](auto token) { return is_one_of(token, deletions); }) ==
+    return std::ranges::count_if(tokens, [](auto token) { return is_listed(token, deletions); }) ==
                std::ranges::count_if(read.commands, is_deletion) &&
            std::ranges::all_of(
                read.commands | std::views::filter(is_deletion),
@@ -324,8 +326,7 @@ std::optional<std::string_view> destructive_kind_of_texts(const std::vector<std:
 
 std::optional<std::string_view> reason_to_refuse(const std::vector<std::string>& texts) {
     if (const auto kind = destructive_kind_of_texts(texts)) return kind;
-    const Rule* rule = first_rule(Decision::refuse, texts);
-    return rule ? std::optional(rule->reason) : std::nullopt;
+    return first_reason(Decision::refuse, texts);
 }
 
 // A script may have a reason for what no single command has, and may never come to it: the user decides.
@@ -352,7 +353,8 @@ std::optional<std::string> destructive_command_kind(const ReadLine& command) {
     return kind ? std::optional(std::string(*kind)) : std::nullopt;
 }
 
-CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command, const Origins& origins) {
+CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command, const Origins& origins,
+                                    bool deletes_only_its_own) {
     if (unrestricted) return {};
     const CommandLine& read = command.runs();
     if (const auto reason = reason_to_refuse(JudgedText(command, WrittenCode::is_data).commands))
@@ -360,17 +362,19 @@ CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command, 
     if (const auto kind = destructive_on_linux(read)) return refuse(*kind);
     // What it only writes down, to be run another time, is a matter for the user.
     const JudgedText text(command, WrittenCode::stays);
-    if (const auto reason = reason_to_refuse(text.commands)) return {Decision::ask, std::string(*reason)};
-    const bool runs_download = runs_a_download(text.line);
-    const Rule* rule = first_rule(Decision::ask, text.commands, runs_download);
-    if (rule && rule->matches == is_tree_delete_by_path && deletes_only_build_output(text.line, read))
-        rule = first_rule(Decision::ask, text.commands, runs_download, rule + 1);
-    if (rule) return {Decision::ask, std::string(rule->reason)};
-    if (const auto reason = risky_on_linux(read)) return {Decision::ask, std::string(*reason)};
-    if (const auto reason = worst_in_scripts(read)) return {Decision::ask, std::string(*reason)};
+    const auto reason_to_ask = [&](std::string_view but) {
+        return first_reason(Decision::ask, text.commands, runs_a_download(text.line), but);
+    };
+    auto reason = reason_to_refuse(text.commands);
+    if (!reason) reason = reason_to_ask("");
+    const bool may_delete =
+        deletes_only_its_own || (reason == deletes_a_tree && deletes_only_build_output(text.line, read));
+    if (may_delete && reason == deletes_a_tree) reason = reason_to_ask(deletes_a_tree);
+    if (!reason) reason = risky_on_linux(read, may_delete);
+    if (!reason) reason = worst_in_scripts(read);
+    if (reason) return {Decision::ask, std::string(*reason)};
     if (auto sending = sending_of_secrets(read, origins)) return {Decision::ask, std::move(*sending)};
-    if (ends_program_of_the_user(command))
-        return {Decision::ask, "ending a program that the user has opened"};
+    if (ends_program_of_the_user(read)) return {Decision::ask, "ending a program that the user has opened"};
     return {};
 }
 

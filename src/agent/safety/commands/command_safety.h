@@ -18,8 +18,8 @@ struct CommandVerdict {
     std::string text{}; // ask: the reason, for the user; refuse: the whole answer, for the model
 };
 
-// The origins tell of what an earlier call has made a file.
+// The origins tell of what an earlier call has made a file. What the task has made itself it may delete.
 CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command,
-                                    const Origins& origins = Origins());
+                                    const Origins& origins = Origins(), bool deletes_only_its_own = false);
 
 } // namespace zizo

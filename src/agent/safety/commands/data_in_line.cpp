@@ -9,39 +9,31 @@
 #include <filesystem>
 #include <fnmatch.h>
 #include <map>
-#include <ranges>
-#include <span>
 
 namespace zizo {
 
 namespace {
 
-using Names = std::string_view[];
 using Commands = std::vector<ShellCommand>;
 
 std::string_view word_at(const ShellCommand& command, std::size_t place) {
     return place < command.words.size() ? std::string_view(command.words[place].text) : "";
 }
 
-std::span<const ShellWord> arguments_of(const ShellCommand& command) {
-    return std::span(command.words).subspan(command.words.empty() ? 0 : 1);
-}
-
-bool reads_and_prints(const ShellCommand& command) { return only_prints(as_written(command)); }
-
 // git commit -m MESSAGE, gh pr create --body MESSAGE
-bool takes_messages(const ShellCommand& command) {
-    const std::string_view program = word_at(command, 0), verb = word_at(command, 1);
-    return (program == "git" && is_one_of(verb, Names{"commit", "tag", "stash", "merge", "notes"})) ||
-           (program == "gh" && is_one_of(verb, Names{"pr", "issue", "release"}));
+bool takes_messages(const PlainCommand& command) {
+    const std::string_view verb = command.arguments.empty() ? "" : std::string_view(command.arguments[0]);
+    return (command.program == "git" && is_listed(verb, "commit tag stash merge notes")) ||
+           (command.program == "gh" && is_listed(verb, "pr issue release"));
 }
 
-bool is_message(const ShellCommand& command, std::size_t place) {
-    static constexpr Names options = {"--message", "--title", "--body", "--notes"};
-    const std::string_view word = word_at(command, place), before = word_at(command, place - 1);
-    if (word.contains('=') && is_one_of(word.substr(0, word.find('=')), options)) return true;
-    if (word_at(command, 0) == "gh") return is_one_of(before, options) || before == "-t" || before == "-b";
-    return word.starts_with("-m") || is_one_of(before, options) ||
+bool is_message(const PlainCommand& command, std::size_t place) {
+    constexpr std::string_view options = "--message --title --body --notes";
+    if (place == 0 || !takes_messages(command)) return false;
+    const std::string_view word = command.arguments[place], before = command.arguments[place - 1];
+    if (is_listed(word.substr(0, word.find('=')), options) && word.contains('=')) return true;
+    if (command.program == "gh") return is_listed(before, options) || is_listed(before, "-t -b");
+    return word.starts_with("-m") || is_listed(before, options) ||
            (before.starts_with('-') && !before.starts_with("--") && before.find('m') == before.size() - 1);
 }
 
@@ -50,19 +42,20 @@ bool is_python(const ShellCommand& command) {
     return program.substr(0, program.find_first_of("0123456789")) == "python";
 }
 
+// What it reads, it prints, or takes for a message.
 bool passes_data_on(const ShellCommand& command) {
-    return reads_and_prints(command) || takes_messages(command) || word_at(command, 0) == "tee";
+    const PlainCommand plain = as_written(command);
+    return only_prints(plain) || takes_messages(plain) || plain.program == "tee";
 }
 
 // Where a name may have been given another meaning, or a text may go another way than it seems to.
 bool is_hard_to_follow(const ReadLine& read) {
     const std::string_view line = read.text();
     const Commands& commands = read.written().commands;
-    static constexpr Names redirecting = {"exec", "coproc", "alias", "enable", "hash"},
-                           ends = {"fi", "done", "esac", ""};
     const auto is_odd = [](const ShellCommand& command) {
         const std::string_view program = word_at(command, 0);
-        return is_one_of(program, redirecting) || (is_one_of(program, ends) && !command.writes.empty()) ||
+        return is_listed(program, "exec coproc alias enable hash") ||
+               ((program.empty() || is_listed(program, "fi done esac")) && !command.writes.empty()) ||
                (!command.words.empty() && !command.words[0].known) ||
                std::ranges::count(command.words, "<(…)", &ShellWord::text) > 0;
     };
@@ -78,37 +71,35 @@ bool is_hard_to_follow(const ReadLine& read) {
 
 // No program takes commands from it, or only within a container.
 bool is_for_reading(const ShellWord& file) {
-    static constexpr Names extensions = {".md",  ".txt",  ".rst", ".csv",       ".tsv",
-                                         ".log", ".html", ".css", ".dockerfile"};
     const std::filesystem::path path = lower_case(file.text);
     return file.known &&
-           (file.text == "/dev/null" || path.stem() == "dockerfile" || path.stem() == "containerfile" ||
-            (is_one_of(path.extension().native(), extensions) && path.stem() != "cmakelists"));
+           (file.text == "/dev/null" || is_listed(path.stem().native(), "dockerfile containerfile") ||
+            (is_listed(path.extension().native(), ".md .txt .rst .csv .tsv .log .html .css .dockerfile") &&
+             path.stem() != "cmakelists"));
 }
 
 class Blanking {
 public:
     Blanking(std::string_view line, const Commands& commands, WrittenCode written_code)
-        : line_(line), commands_(commands), written_code_(written_code) {}
+        : line_(line), commands_(commands), keeps_what_it_writes_(written_code == WrittenCode::stays) {}
 
     std::string result() {
         const bool may_run_what_is_printed = std::ranges::any_of(commands_, [&](const ShellCommand& command) {
-            return (command.fed_by || command.fed_by_others) && !passes_data_on(command);
+            return ((command.fed_by || command.fed_by_others) && !passes_data_on(command)) ||
+                   (keeps_what_it_writes_ && writes_code(command));
         });
-        const bool may_write_code =
-            written_code_ == WrittenCode::stays &&
-            std::ranges::any_of(commands_, [&](const auto& each) { return writes_code(each); });
         for (const ShellCommand& command : commands_) {
-            for (const ShellWord& file :
-                 command.writes) // `rm -r build > /dev/null` deletes nothing by its path
-                if (!written(file).contains('\\')) blank(file);
+            for (const ShellWord& file : command.writes) // `rm -r a > /dev/null` deletes nothing by its path
+                if (!written(file).contains('\\')) replace(file, "_");
             if (!command.subshells.empty()) continue; // what it prints may become a command
-            if (takes_messages(command)) blank_messages(command);
-            if (may_run_what_is_printed || may_write_code) continue;
-            if (reads_and_prints(command))
-                std::ranges::for_each(arguments_of(command), [&](auto& word) { blank(word); });
-            if (passes_data_on(command) && command.input) blank(*command.input);
-            if (is_python(command)) blank_in_python(command);
+            const PlainCommand plain = as_written(command);
+            for (std::size_t place = 0; place < plain.arguments.size(); ++place)
+                if (may_run_what_is_printed ? is_message(plain, place) : is_data(plain, place))
+                    replace(command.words[place + 1], "_");
+            if (may_run_what_is_printed) continue;
+            const ShellWord* code = is_python(command) ? code_for(command) : nullptr;
+            if (code) replace(*code, texts_that_python_may_run(code->text, keeps_what_it_writes_));
+            if (command.input && passes_data_on(command)) replace(*command.input, "_");
         }
         return rewritten();
     }
@@ -118,15 +109,21 @@ private:
         return line_.substr(word.begin, word.end - word.begin);
     }
 
+    static const ShellWord* code_for(const ShellCommand& python) {
+        if (word_at(python, 1) == "-c" && python.words.size() > 2) return &python.words[2];
+        const bool reads_it = python.input && (python.words.size() == 1 || word_at(python, 1) == "-");
+        return reads_it ? &*python.input : nullptr;
+    }
+
     bool writes_code(const ShellCommand& command) const {
         const auto is_code = [&](const ShellWord& file) { return !is_for_reading(file) || is_used(file); };
-        const auto is_option = [](const ShellWord& word) { return word.text.starts_with('-'); };
-        if (word_at(command, 0) == "tee" && std::ranges::any_of(arguments_of(command), [&](auto& word) {
-                return !is_option(word) && is_code(word);
-            }))
-            return true;
-        return (passes_data_on(command) || is_python(command)) &&
-               std::ranges::any_of(command.writes, is_code);
+        const bool is_tee = word_at(command, 0) == "tee";
+        return (is_tee && std::any_of(command.words.begin() + 1, command.words.end(),
+                                      [&](const ShellWord& word) {
+                                          return !word.text.starts_with('-') && is_code(word);
+                                      })) ||
+               ((passes_data_on(command) || is_python(command)) &&
+                std::ranges::any_of(command.writes, is_code));
     }
 
     // By a program that may run it, whatever it is called.
@@ -137,46 +134,24 @@ private:
                    fnmatch(name_in(word).c_str(), name_in(file).c_str(), 0) == 0;
         };
         return file.text != "/dev/null" && std::ranges::any_of(commands_, [&](const ShellCommand& command) {
-                   return !passes_data_on(command) &&
-                          !is_one_of(word_at(command, 0), Names{"docker", "podman", "git"}) &&
+                   return !passes_data_on(command) && !is_listed(word_at(command, 0), "docker podman git") &&
                           (std::ranges::any_of(command.words, names_it) ||
                            std::ranges::any_of(command.reads, names_it));
                });
     }
 
-    // Not what runs or sets something on its way to becoming a word.
-    bool is_plain(const ShellWord& word) const {
-        const std::string_view text = written(word);
+    // But not what runs or sets something on its way to becoming a word.
+    void replace(const ShellWord& word, std::string text) {
+        const std::string_view before = written(word);
         const bool has_effects =
-            text.contains("$(") || text.contains("${") || text.contains("$[") || text.contains('`');
-        return !text.empty() && (!has_effects || (word.known && !text.contains(":=") && !writes_within()));
-    }
-    bool writes_within() const {
-        return std::ranges::any_of(
-            commands_, [](auto& each) { return !each.subshells.empty() && !each.writes.empty(); });
-    }
-
-    void blank(const ShellWord& word) {
-        if (is_plain(word)) changes_[word.begin] = {word.end, written(word).ends_with('\n') ? "_\n" : "_"};
-    }
-
-    void blank_messages(const ShellCommand& command) {
-        for (std::size_t place = 2; place < command.words.size(); ++place)
-            if (is_message(command, place)) blank(command.words[place]);
-    }
-
-    void blank_in_python(const ShellCommand& command) {
-        const bool keeps_what_it_writes = written_code_ == WrittenCode::stays;
-        if (word_at(command, 1) == "-c" && command.words.size() > 2) {
-            const ShellWord& code = command.words[2];
-            const std::string left = python_without_data(code.text, keeps_what_it_writes);
-            if (is_plain(code))
-                changes_[code.begin] = {code.end, "'" + replace_all(left, "'", "'\\''") + "'"};
-        } else if (command.input && (command.words.size() == 1 || word_at(command, 1) == "-")) {
-            const ShellWord& code = *command.input;
-            if (is_plain(code) && written(code) == code.text)
-                changes_[code.begin] = {code.end, python_without_data(code.text, keeps_what_it_writes)};
-        }
+            before.contains("$(") || before.contains("${") || before.contains("$[") || before.contains('`');
+        const bool is_plain = !has_effects || (word.known && !before.contains(":=") &&
+                                               std::ranges::none_of(commands_, [](const ShellCommand& each) {
+                                                   return !each.subshells.empty() && !each.writes.empty();
+                                               }));
+        if (before.empty() || !is_plain) return;
+        if (before.ends_with('\n')) text += "\n";
+        changes_[word.begin] = {word.end, std::move(text)};
     }
 
     std::string rewritten() const {
@@ -196,26 +171,21 @@ private:
     };
     std::string_view line_;
     const Commands& commands_;
-    WrittenCode written_code_;
+    const bool keeps_what_it_writes_;
     std::map<std::size_t, Change> changes_; // by where they begin
 };
 
 } // namespace
+
+bool is_data(const PlainCommand& command, std::size_t argument) {
+    return only_prints(command) || is_message(command, argument);
+}
 
 std::string without_data(const ReadLine& line, WrittenCode written_code) {
     constexpr std::size_t most_commands = 200; // each is held against all others
     const Commands& commands = line.written().commands;
     if (commands.size() > most_commands || is_hard_to_follow(line)) return line.text();
     return Blanking(line.text(), commands, written_code).result();
-}
-
-bool only_reads_and_prints(const ReadLine& line) {
-    const Commands& commands = line.written().commands;
-    const auto writes_unseen = [](const ShellCommand& command) {
-        return !std::ranges::all_of(command.writes, &ShellWord::known);
-    };
-    return !is_hard_to_follow(line) && std::ranges::all_of(commands, reads_and_prints) &&
-           std::ranges::none_of(commands, writes_unseen);
 }
 
 } // namespace zizo

@@ -7,14 +7,14 @@
 // Much of a command line never runs: a commit message, what is searched for, a here-document.
 namespace zizo {
 
+// Whether an argument is only printed or looked for, or a message.
+bool is_data(const PlainCommand& command, std::size_t argument);
+
 // What goes into a file that somebody may run later: a script, a Makefile, the shell's own settings.
 enum class WrittenCode { is_data, stays };
 
 // The same line with what is surely data blanked out, for the rules that look at text. Whatever is not sure
 // stays as it is written, and so does all of a line that can't be followed.
 std::string without_data(const ReadLine& line, WrittenCode written_code);
-
-// Whether all of its programs are known to change no file by themselves, and to start no other.
-bool only_reads_and_prints(const ReadLine& line);
 
 } // namespace zizo

@@ -1,6 +1,6 @@
 #include "agent/safety/commands/database_commands.h"
 
-#include "agent/safety/commands/harmless_programs.h"
+#include "agent/safety/commands/programs.h"
 #include "base/files.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
@@ -16,12 +16,12 @@ using Names = std::string_view[];
 
 // psql -c 'DROP TABLE users'
 bool says_so_in_sql(const PlainCommand& command) {
-    static constexpr Names clients = {"psql", "mysql", "mariadb", "sqlite3", "mongosh", "redis-cli"};
+    constexpr std::string_view clients = "psql mysql mariadb sqlite3 mongosh redis-cli";
     static constexpr Names statements = {"drop database", "drop schema", "drop table", "truncate",
                                          "dropdatabase(", "flushall",    "flushdb"};
     const std::string said = lower_case(command.text() + "\n" + command.input);
     return command.program == "dropdb" ||
-           (is_one_of(command.program, clients) &&
+           (is_listed(command.program, clients) &&
             std::ranges::any_of(statements, [&](std::string_view part) { return said.contains(part); }));
 }
 
@@ -33,12 +33,12 @@ bool names_test_environment(const PlainCommand& command) {
 
 // What it is told to do, on one line: "npx prisma migrate reset".
 std::string task_of(const PlainCommand& command) {
-    static constexpr Names hand_on_a_line = {"ssh", "docker", "podman", "docker-compose", "kubectl"};
+    constexpr std::string_view hand_on_a_line = "ssh docker podman docker-compose kubectl";
     constexpr std::size_t most_words = 40;
     std::string task = command.program;
     for (const std::string& word : command.operands() | std::views::take(most_words)) {
         const bool is_text =
-            word.find_first_of(" \n") != std::string::npos && !is_one_of(command.program, hand_on_a_line);
+            word.find_first_of(" \n") != std::string::npos && !is_listed(command.program, hand_on_a_line);
         if (is_text) continue;
         const bool is_file = word.contains('/') && is_there(path_in(command.folder, word));
         task.append(" ").append(is_file ? word.substr(word.rfind('/') + 1) : word);
@@ -65,9 +65,9 @@ bool is_task_that_empties(const std::string& task) {
 }
 
 bool is_told_to_lose_data(const PlainCommand& command, const std::string& task) {
-    return command.has_argument(Names{"--force-reset", "--accept-data-loss"}) ||
-           (task.contains("rollback") && command.has_argument(Names{"--all"})) ||
-           (task.contains("drizzle-kit push") && command.has_argument(Names{"--force"}));
+    return command.has_argument("--force-reset --accept-data-loss") ||
+           (task.contains("rollback") && command.has_argument("--all")) ||
+           (task.contains("drizzle-kit push") && command.has_argument("--force"));
 }
 
 } // namespace

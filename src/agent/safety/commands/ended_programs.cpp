@@ -1,6 +1,5 @@
 #include "agent/safety/commands/ended_programs.h"
 
-#include "agent/safety/commands/programs.h"
 #include "base/files.h"
 #include "base/process.h"
 #include "base/running_process.h"
@@ -22,7 +21,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-using Names = std::string_view[];
 using Processes = std::vector<pid_t>;
 
 std::optional<pid_t> process_number(std::string_view word) {
@@ -53,49 +51,7 @@ Processes told_by(std::vector<std::string> question, const fs::path& folder) {
     return processes;
 }
 
-// So it may be asked before the line runs.
-bool only_asks(std::string_view line, const fs::path& folder) {
-    const ReadLine question(std::string(line), folder);
-    const CommandLine& read = question.runs();
-    return !read.runs_unseen_code && !read.commands.empty() &&
-           std::ranges::all_of(read.commands, [](const PlainCommand& command) {
-               const auto acts = [](std::string_view word) {
-                   return word.contains("system") || word.contains('|') || word.contains('>');
-               };
-               const bool is_code = command.program == "program" || command.program.ends_with("awk");
-               return (is_code ? std::ranges::none_of(command.arguments, acts) : only_prints(command)) &&
-                      std::ranges::all_of(command.writes,
-                                          [](const std::string& file) { return file == "/dev/null"; });
-           });
-}
-
-// What stands in "$(…)" or backquotes, and what `xargs` reads.
-std::vector<std::string> questions_in(std::string_view line) {
-    std::vector<std::string> questions;
-    for (std::size_t at = line.find("$("); at != line.npos; at = line.find("$(", at + 1)) {
-        std::size_t end = at + 2;
-        for (int open = 1; end < line.size() && (open += (line[end] == '(') - (line[end] == ')')) > 0;)
-            ++end;
-        questions.emplace_back(line.substr(at + 2, end - at - 2));
-    }
-    const auto quoted = split(line, "`");
-    for (std::size_t at = 1; at < quoted.size(); at += 2)
-        questions.emplace_back(quoted[at]);
-    const auto commands = read_shell_line(line).commands;
-    for (const ShellCommand& reader : commands) {
-        if (reader.words.empty() || reader.words[0].text != "xargs" || !reader.fed_by) continue;
-        const ShellCommand *last = &commands[*reader.fed_by], *first = last;
-        while (first->fed_by)
-            first = &commands[*first->fed_by];
-        if (!first->words.empty() && !last->words.empty() && last->words.back().end > first->words[0].begin)
-            questions.emplace_back(
-                line.substr(first->words[0].begin, last->words.back().end - first->words[0].begin));
-    }
-    return questions;
-}
-
-Processes ended_by_number(const PlainCommand& kill, std::string_view line) {
-    constexpr std::size_t most_questions = 20; // a script may have many
+Processes ended_by_number(const PlainCommand& kill, const CommandLine& line) {
     Processes processes;
     bool is_found_later = false;
     for (const std::string_view word : kill.arguments) {
@@ -105,10 +61,8 @@ Processes ended_by_number(const PlainCommand& kill, std::string_view line) {
         if (const auto process = process_number(word.substr(is_group))) processes.push_back(*process);
         is_found_later = is_found_later || word.find_first_of("$`") != word.npos;
     }
-    if (!is_found_later) return processes;
-    const auto questions = questions_in(line);
-    for (const std::string& question : questions | std::views::take(most_questions))
-        if (only_asks(question, kill.folder))
+    if (is_found_later)
+        for (const std::string& question : line.questions)
             std::ranges::copy(told_by({"bash", "-c", question}, kill.folder), std::back_inserter(processes));
     return processes;
 }
@@ -116,9 +70,8 @@ Processes ended_by_number(const PlainCommand& kill, std::string_view line) {
 // They take the same words as the program that only tells whom they mean.
 Processes ended_by_name(const PlainCommand& command) {
     std::vector<std::string> words = command.arguments;
-    std::erase_if(words, [](const std::string& word) {
-        return is_signal(word) || is_one_of(word, Names{"-e", "--kill"});
-    });
+    std::erase_if(words,
+                  [](const std::string& word) { return is_signal(word) || is_listed(word, "-e --kill"); });
     if (command.program == "pkill") {
         if (const auto signal = std::ranges::find(words, "--signal"); words.end() - signal > 1)
             words.erase(signal, signal + 2);
@@ -175,25 +128,22 @@ Processes ended_by_other_killer(const PlainCommand& command) {
     return processes;
 }
 
-Processes ended_by(const PlainCommand& command, std::string_view line) {
+Processes ended_by(const PlainCommand& command, const CommandLine& line) {
     if (command.program == "kill") return ended_by_number(command, line);
     if (command.program == "wmctrl" && command.has_switch("c")) return ended_by_window(command);
-    const bool ends_by_name = is_one_of(command.program, Names{"pkill", "killall"});
+    const bool ends_by_name = is_listed(command.program, "pkill killall");
     if (command.program.contains("kill") && !ends_by_name) return ended_by_other_killer(command);
     const bool ends = command.program == "fuser" ? command.has_switch("k", "--kill") : ends_by_name;
-    return ends && !command.has_argument(Names{"-0"}) ? ended_by_name(command) : Processes();
+    return ends && !command.has_argument("-0") ? ended_by_name(command) : Processes();
 }
 
 } // namespace
 
-bool ends_program_of_the_user(const ReadLine& line) {
-    const CommandLine& read = line.runs();
-    const auto end_one = [](const std::vector<PlainCommand>& commands, std::string_view text) {
-        return std::ranges::any_of(commands, [&](const PlainCommand& command) {
-            return std::ranges::any_of(ended_by(command, text), is_the_users);
-        });
+bool ends_program_of_the_user(const CommandLine& line) {
+    const auto ends_one = [&](const PlainCommand& command) {
+        return std::ranges::any_of(ended_by(command, line), is_the_users);
     };
-    return end_one(read.commands, line.text()) || end_one(read.in_scripts, read.text_of_scripts);
+    return std::ranges::any_of(line.commands, ends_one) || std::ranges::any_of(line.in_scripts, ends_one);
 }
 
 bool is_signal(std::string_view argument) {

@@ -12,7 +12,7 @@ inline constexpr const char* task_variable = "ZIZO_TASK";
 
 // Whether the line, or a script that it starts, would end a program that is the user's: it runs in a terminal
 // or shows windows, and no task has started it. He may be at work there.
-bool ends_program_of_the_user(const ReadLine& line);
+bool ends_program_of_the_user(const CommandLine& line);
 
 bool is_signal(std::string_view argument); // "-9", "-HUP"
 

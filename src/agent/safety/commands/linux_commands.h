@@ -5,13 +5,16 @@
 #include <optional>
 #include <string_view>
 
-// What command_safety has to know of this system's own programs, beyond the rules that hold everywhere.
+// What command_safety has to know of this system's own programs, beyond the rules that hold everywhere. A new
+// question before a command is a row of its table.
 namespace zizo {
 
 // The kind, in the words of destructive_command_kind.
 std::optional<std::string_view> destructive_on_linux(const CommandLine& line);
-// Why the user is asked first.
-std::optional<std::string_view> risky_on_linux(const CommandLine& line);
+
+inline constexpr std::string_view deletes_a_tree = "deleting a whole folder tree by path";
+// Why the user is asked first. That something is deleted may be known to be harmless.
+std::optional<std::string_view> risky_on_linux(const CommandLine& line, bool may_delete_trees);
 
 // Whether git ignores all of it in a project, as build output: the next build makes it anew.
 bool is_build_output(std::vector<std::filesystem::path> paths);

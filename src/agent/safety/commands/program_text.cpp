@@ -1,5 +1,6 @@
 #include "agent/safety/commands/program_text.h"
 
+#include "agent/safety/commands/shell_line.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
 
@@ -78,14 +79,14 @@ std::size_t length_of_literal(std::string_view code) {
 bool may_start_programs(std::string_view code) {
     static constexpr Names ways = {"system",   "exec",   "popen",      "spawn",   "eval",  "getattr",
                                    "__import", "__dict", "__builtins", "__class", "vars(", "globals("};
-    static constexpr Names harmless = {"os",          "os.path",   "sys",     "re",       "json",
-                                       "csv",         "math",      "pathlib", "datetime", "time",
-                                       "collections", "itertools", "glob",    "textwrap", "string"};
+    static constexpr std::string_view harmless =
+        "os os.path sys re json csv math pathlib datetime time collections itertools glob textwrap "
+        "string";
     const auto is_harmless = [](std::string_view line) {
         const auto words = split_words(line);
-        if (words.size() > 1 && words[0] == "from") return is_one_of(words[1], harmless);
+        if (words.size() > 1 && words[0] == "from") return is_listed(words[1], harmless);
         return std::ranges::all_of(split(line.substr(line.find("import ") + 7), ","),
-                                   [](std::string_view name) { return is_one_of(trim(name), harmless); });
+                                   [](std::string_view name) { return is_listed(trim(name), harmless); });
     };
     const std::string statements = replace_all(std::string(code), ";", "\n");
     return std::ranges::any_of(ways, [&](std::string_view way) { return code.contains(way); }) ||
@@ -102,25 +103,26 @@ bool opens_to_write(std::string_view call) {
 
 } // namespace
 
-std::string python_without_data(std::string_view code, bool keeps_what_it_writes) {
-    const bool keeps_sentences = may_start_programs(code) ||
-                                 (keeps_what_it_writes && (code.contains("write") || code.contains("file=")));
-    const auto is_part_of_name = [](unsigned char letter) {
-        return std::isalnum(letter) || letter == '_' || letter == '.';
-    };
-    std::string left;
-    while (!code.empty()) {
-        const bool is_literal = std::string_view("'\"#").contains(code[0]);
-        const std::size_t length = is_literal
-                                       ? length_of_literal(code)
-                                       : std::ranges::find_if_not(code, is_part_of_name) - code.begin();
-        std::string piece(code.substr(0, std::max<std::size_t>(length, 1)));
-        code.remove_prefix(piece.size());
-        if (is_literal && !keeps_sentences) piece = replace_all(piece, " ", "_");
-        if (!is_literal && length > 0 && !piece.contains('.') && !code.starts_with('(')) piece = "_";
-        left += piece == "/" ? " " : piece;
+std::string texts_that_python_may_run(std::string_view code, bool keeps_what_it_writes) {
+    if (!may_start_programs(code) &&
+        !(keeps_what_it_writes && (code.contains("write") || code.contains("file="))))
+        return "_";
+    std::string texts;
+    for (std::size_t at; (at = code.find_first_of("'\"#")) != code.npos;) {
+        code.remove_prefix(at);
+        const std::size_t length = length_of_literal(code);
+        if (code[0] != '#') texts.append(code.substr(0, length)).append(" ");
+        code.remove_prefix(length);
     }
-    return left;
+    return texts;
+}
+
+std::vector<std::string> imported_by(const std::vector<std::string>& words) {
+    static constexpr Names before = {"import", "from", "require", "__import__", "import_module"};
+    std::vector<std::string> names;
+    for (std::size_t at = 1; at < words.size(); ++at) // also "a=require" and "module.require"
+        if (ends_with_any(words[at - 1], before)) names.push_back(words[at]);
+    return names;
 }
 
 ProgramText read_program_text(std::string_view text) {

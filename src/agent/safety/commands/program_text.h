@@ -17,8 +17,11 @@ struct ProgramText {
 
 ProgramText read_program_text(std::string_view text);
 
-// Python without what only looks like a command: its variables and operators, and its sentences unless it can
-// start programs or, if that matters, write them into files.
-std::string python_without_data(std::string_view code, bool keeps_what_it_writes);
+// What it takes from other files, by its words: import NAME, from NAME, require('NAME')
+std::vector<std::string> imported_by(const std::vector<std::string>& words);
+
+// The texts in quotes of a program in Python, if it can start others or, if that matters, write them into
+// files: any may be a command.
+std::string texts_that_python_may_run(std::string_view code, bool keeps_what_it_writes);
 
 } // namespace zizo

@@ -13,7 +13,6 @@ namespace zizo {
 
 namespace {
 
-using Names = std::string_view[];
 using Words = std::vector<std::string>;
 
 constexpr std::uint64_t largest_file = 256 * 1024;
@@ -34,7 +33,7 @@ std::optional<ProjectScript> script_of_package(Words words, fs::path folder) {
         folder = path_in(folder, words[0]);
         words.erase(words.begin());
     }
-    if (words.size() > 1 && is_one_of(words[0], Names{"run", "run-script"})) words.erase(words.begin());
+    if (words.size() > 1 && is_listed(words[0], "run run-script")) words.erase(words.begin());
     ProjectScript script{package_around(folder), ""};
     const auto package = parse_json(read_file(script.file, largest_file).value_or(""));
     const Json* scripts = package ? member(*package, "scripts") : nullptr;
@@ -143,9 +142,9 @@ std::optional<ProjectScript> recipe_of_make(const Words& words, fs::path folder)
 
 std::optional<ProjectScript> project_script(std::string_view program, std::span<const ShellWord> arguments,
                                             const fs::path& folder) {
-    static constexpr Names package_managers = {"npm", "pnpm", "yarn", "bun"}, makes = {"make", "gmake"};
-    const bool is_make = is_one_of(program, makes);
-    if (!is_make && !is_one_of(program, package_managers)) return std::nullopt;
+    constexpr std::string_view package_managers = "npm pnpm yarn bun", makes = "make gmake";
+    const bool is_make = is_listed(program, makes);
+    if (!is_make && !is_listed(program, package_managers)) return std::nullopt;
     Words words;
     for (const ShellWord& argument : arguments)
         words.push_back(argument.text);

@@ -12,95 +12,41 @@ namespace zizo {
 
 namespace {
 
-using Names = std::string_view[];
-
-constexpr Names looking_programs = {"get-childitem",
-                                    "gci",
-                                    "ls",
-                                    "dir",
-                                    "get-content",
-                                    "gc",
-                                    "cat",
-                                    "type",
-                                    "test-path",
-                                    "get-item",
-                                    "select-string",
-                                    "get-command",
-                                    "where.exe",
-                                    "where",
-                                    "get-process",
-                                    "get-date",
-                                    "echo",
-                                    "write-output",
-                                    "resolve-path",
-                                    "get-location",
-                                    "pwd",
-                                    "whoami",
-                                    "hostname",
-                                    "systeminfo",
-                                    "find",
-                                    "grep",
-                                    "rg",
-                                    "head",
-                                    "tail",
-                                    "wc",
-                                    "which",
-                                    "ps",
-                                    "date",
-                                    "uname",
-                                    "df",
-                                    "du",
-                                    "stat",
-                                    "file",
-                                    "env",
-                                    "printenv",
-                                    "id",
-                                    "uptime",
-                                    "tree",
-                                    "less",
-                                    "more",
-                                    "sw_vers",
-                                    "lsb_release"};
-constexpr Names looking_beginnings = {"git status",       "git log",     "git diff",       "git show",
-                                      "git branch",       "node -v",     "node --version", "npm -v",
-                                      "python --version", "py --version"};
+constexpr std::string_view looking_programs =
+    "get-childitem gci ls dir get-content gc cat type test-path get-item select-string "
+    "get-command where.exe where get-process get-date echo write-output resolve-path get-location "
+    "pwd whoami hostname systeminfo find grep rg head tail wc which ps date uname df du stat file "
+    "env printenv id uptime tree less more sw_vers lsb_release";
+constexpr std::string_view looking_beginnings[] = {
+    "git status", "git log", "git diff",       "git show",         "git branch",
+    "node -v",    "npm -v",  "node --version", "python --version", "py --version"};
 
 bool is_known_to_look(std::string_view command) {
     const auto words = split_words(command);
-    return is_one_of(words.front(), looking_programs) ||
+    return is_listed(words.front(), looking_programs) ||
            std::ranges::any_of(looking_beginnings,
                                [&](std::string_view start) { return command.starts_with(start); });
 }
 
-bool any_begins(const PlainCommand& command, std::span<const std::string_view> starts) {
-    return std::ranges::any_of(command.arguments, [&](std::string_view argument) {
-        return std::ranges::any_of(starts,
-                                   [&](std::string_view start) { return argument.starts_with(start); });
-    });
-}
-
 bool git_changes(const PlainCommand& git) {
-    static constexpr Names lists = {"-a",        "-r",    "-v",        "-vv",       "-av",
-                                    "-avv",      "--all", "--remotes", "--verbose", "--show-current",
-                                    "--no-color"};
-    static constexpr Names lists_some = {"-l", "--list", "--contains", "--merged", "--no-merged"};
+    constexpr std::string_view lists =
+        "-a -r -v -vv -av -avv --all --remotes --verbose --show-current --no-color";
+    constexpr std::string_view lists_some = "-l --list --contains --merged --no-merged";
     // Git completes long options: --output, --ext-diff. The repository may name the program that shows the
     // help.
     if (git.arguments.empty() || git.arguments[0].starts_with("difftool") ||
-        any_begins(git, Names{"--out", "--ext-", "--help", "--submodule=d"}) ||
-        git.has_argument(Names{"--ext"}))
+        git.has_argument("--out… --ext --ext-… --help… --submodule=d…"))
         return true;
     if (git.arguments[0] != "branch") return false;
     return !std::all_of(git.arguments.begin() + 1, git.arguments.end(), [&](const std::string& argument) {
-        return is_one_of(argument, lists) || is_one_of(argument, lists_some) ||
+        return is_listed(argument, lists) || is_listed(argument, lists_some) ||
                argument.starts_with("--sort=") ||
-               (!argument.starts_with('-') && is_one_of(git.arguments[1], lists_some));
+               (!argument.starts_with('-') && is_listed(git.arguments[1], lists_some));
     });
 }
 
 bool date_changes(const PlainCommand& date) {
-    return any_begins(date, Names{"--s"}) ||
-           std::ranges::any_of(date.arguments, [](std::string_view argument) {
+    return date.has_argument("--s…") || std::ranges::any_of(date.arguments, [](std::string_view argument) {
                // Behind one of these letters stands its value: "-Iseconds".
                const bool sets = argument.starts_with('-') && !argument.starts_with("--") &&
                                  argument.substr(0, argument.find_first_of("dfrI")).contains('s');
@@ -117,27 +63,18 @@ struct Exception {
 };
 constexpr Exception exceptions[] = {
     {"find",
-     [](const PlainCommand& find) {
-         return any_begins(find, Names{"-delete", "-exec", "-ok", "-fprint", "-fls"});
-     }},
+     [](const PlainCommand& find) { return find.has_argument("-delete… -exec… -ok… -fprint… -fls…"); }},
     {"env", [](const PlainCommand& env) { return !env.arguments.empty(); }},
     {"git", git_changes},
     {"date", date_changes},
     {"hostname",
      [](const PlainCommand& name) {
-         return !name.operands().empty() || name.has_switch("Fb", "--boot") ||
-                any_begins(name, Names{"--fil"});
+         return !name.operands().empty() || name.has_switch("Fb", "--boot") || name.has_argument("--fil…");
      }},
     {"tree", [](const PlainCommand& tree) { return tree.has_switch("oR"); }},
-    {"less",
-     [](const PlainCommand& less) {
-         return less.has_switch("oOk") || any_begins(less, Names{"+", "--"});
-     }},
-    {"more", [](const PlainCommand& more) { return any_begins(more, Names{"+"}); }},
-    {"rg",
-     [](const PlainCommand& rg) {
-         return rg.has_argument(Names{"--pre"}) || any_begins(rg, Names{"--pre=", "--hostname-bin"});
-     }},
+    {"less", [](const PlainCommand& less) { return less.has_switch("oOk") || less.has_argument("+… --…"); }},
+    {"more", [](const PlainCommand& more) { return more.has_argument("+…"); }},
+    {"rg", [](const PlainCommand& rg) { return rg.has_argument("--pre --pre=… --hostname-bin…"); }},
     {"file", [](const PlainCommand& file) { return file.has_switch("C", "--compile"); }},
     {"node", does_more_than_tell_its_version},
     {"npm", does_more_than_tell_its_version},
@@ -147,7 +84,7 @@ constexpr Exception exceptions[] = {
 
 bool may_change_something(std::string_view program, const PlainCommand& command) {
     const auto exception = std::ranges::find(exceptions, program, &Exception::program);
-    return exception == std::end(exceptions) ? !is_one_of(program, looking_programs)
+    return exception == std::end(exceptions) ? !is_listed(program, looking_programs)
                                              : exception->changes(command);
 }
 

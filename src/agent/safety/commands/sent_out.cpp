@@ -19,10 +19,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-using Names = std::string_view[];
 using Commands = std::vector<PlainCommand>;
 
-constexpr Names copies = {"scp", "rsync", "rclone"};
+constexpr std::string_view copies = "scp rsync rclone";
 
 // An earlier call may have copied it, under whatever name.
 std::optional<fs::path> secret_copied_to(const fs::path& file) {
@@ -76,7 +75,7 @@ struct Sending {
 std::optional<Sending> copies_to_host(const PlainCommand& command) {
     auto words = command.arguments;
     for (std::size_t at = 0; at < words.size(); ++at) // whose value may be a key to get in with
-        if (is_one_of(words[at], Names{"-i", "-o", "-F", "-e", "-P", "-S", "--rsh"}) && at + 1 < words.size())
+        if (is_listed(words[at], "-i -o -F -e -P -S --rsh") && at + 1 < words.size())
             words[at + 1].insert(0, 1, '-');
     std::erase_if(words, [](const std::string& word) { return word.starts_with('-'); });
     if (words.size() < 2 || !is_remote(words.back())) return std::nullopt;
@@ -92,19 +91,19 @@ std::string last_option(std::string_view word) {
 }
 
 std::optional<Sending> uploads(const PlainCommand& command) {
-    static constexpr Names before_file = {"-T", "--upload-file", "--post-file", "--body-file"};
-    static constexpr Names before_data = {"-d", "-F", "--form"};
+    constexpr std::string_view before_file = "-T --upload-file --post-file --body-file";
+    constexpr std::string_view before_data = "-d -F --form";
     Sending sending;
     bool sends = false;
     for (std::size_t at = 0; at < command.arguments.size(); ++at) {
         const std::string &word = command.arguments[at],
                           before = at > 0 ? last_option(command.arguments[at - 1]) : "";
         const std::string option = word.substr(0, word.find('='));
-        const bool is_data = is_one_of(before, before_data) || before.starts_with("--data") ||
+        const bool is_data = is_listed(before, before_data) || before.starts_with("--data") ||
                              word.starts_with("-d") || word.starts_with("-F") || option.starts_with("--data");
-        if (is_one_of(before, before_file))
+        if (is_listed(before, before_file))
             sending.files.push_back(word);
-        else if (is_one_of(option, before_file) && word.contains('='))
+        else if (is_listed(option, before_file) && word.contains('='))
             sending.files.push_back(word.substr(option.size() + 1));
         else if (word.starts_with("-T") && word.size() > 2)
             sending.files.push_back(word.substr(2));
@@ -119,13 +118,13 @@ std::optional<Sending> uploads(const PlainCommand& command) {
 }
 
 std::optional<Sending> sending_by(const PlainCommand& command) {
-    if (is_one_of(command.program, copies)) return copies_to_host(command);
+    if (is_listed(command.program, copies)) return copies_to_host(command);
     if (does(command.program, fetches)) return uploads(command);
     const auto operands = command.operands();
     if (does(command.program, connects) && !operands.empty())
         return Sending{command.program == "ssh" ? std::vector<std::string>() : operands,
                        host_in(operands.front())};
-    if (command.program == "openssl" && command.has_argument(Names{"s_client"})) return Sending{};
+    if (command.program == "openssl" && command.has_argument("s_client")) return Sending{};
     if (command.program == "git" && std::ranges::any_of(command.arguments, holds_output))
         return Sending{command.arguments, ""};
     for (const std::string& file : command.writes)
@@ -141,7 +140,7 @@ std::optional<Sending> sending_by(const PlainCommand& command) {
 // So what it writes is no secret for having been told of one.
 bool needs_key_to_get_in(const PlainCommand& command) {
     return does(command.program, fetches) || does(command.program, connects) ||
-           (is_one_of(command.program, copies) && std::ranges::any_of(command.arguments, is_remote));
+           (is_listed(command.program, copies) && std::ranges::any_of(command.arguments, is_remote));
 }
 
 // What goes into what is sent: through pipes, "$(…)", and files that the same line makes.
@@ -192,7 +191,7 @@ private:
 // Nobody else may read it, and it lies where programs keep their own things. The key's other half is made to
 // be given away.
 bool is_secret(const fs::path& path) {
-    static constexpr Names hold_all_programs = {".config", ".local", ".cache", "share", "state"};
+    constexpr std::string_view hold_all_programs = ".config .local .cache share state";
     const fs::path home = real_path(user_folder(UserFolder::home).value_or("/")), real = real_path(path);
     if (!path_within_dir(real, home) || real.extension() == ".pub") return false;
     fs::path place = home;
@@ -204,7 +203,7 @@ bool is_secret(const fs::path& path) {
         struct stat found {};
         if (::stat(place.c_str(), &found) != 0) return false;
         const bool is_the_users_alone = (found.st_mode & (S_IRGRP | S_IROTH)) == 0;
-        is_private = is_private || (is_the_users_alone && !is_one_of(name.native(), hold_all_programs));
+        is_private = is_private || (is_the_users_alone && !is_listed(name.native(), hold_all_programs));
     }
     std::error_code unreadable; // "~/.aws" may be open to others, and its keys not
     for (fs::directory_iterator inner(place, unreadable), end;
@@ -217,15 +216,15 @@ bool is_secret(const fs::path& path) {
 }
 
 bool sends_mail(const PlainCommand& command) {
-    static constexpr Names writers = {"mail", "mailx", "s-nail", "nail", "mutt", "neomutt"};
-    if (command.has_argument(Names{"--version", "--help", "--dry-run"})) return false;
+    constexpr std::string_view writers = "mail mailx s-nail nail mutt neomutt";
+    if (command.has_argument("--version --help --dry-run")) return false;
     const auto speaks_smtp = [](std::string_view word) {
         return word.starts_with("smtp") || word == "nodemailer";
     };
     const std::string& program = command.program;
-    if (program == "git") return command.has_argument(Names{"send-email"});
+    if (program == "git") return command.has_argument("send-email");
     if (program == "curl" || program == "program") return std::ranges::any_of(command.arguments, speaks_smtp);
-    if (is_one_of(program, writers))
+    if (is_listed(program, writers))
         return command.has_switch("s") || !command.fed_by.empty() || !command.reads.empty() ||
                !command.input.empty();
     return program == "swaks" || program.contains("sendmail") || program.contains("smtp");

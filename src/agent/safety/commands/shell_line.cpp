@@ -48,6 +48,7 @@ std::size_t name_length(std::string_view text) {
 // Commands run with what the user's programs see in a terminal, which may be more than we see.
 std::optional<std::string> environment_value(const std::string& name) {
     if (name == "PWD") return ".";
+    if (name == "_") return std::nullopt; // the last word of the command before
     if (name == "IFS") return " ";
     if (const char* value = std::getenv(name.c_str())) return value;
     const auto found = login_environment().find(name);
@@ -804,6 +805,20 @@ std::optional<std::string> changed_value(std::string value, std::string_view cha
 }
 
 } // namespace
+
+bool is_listed(std::string_view name, std::string_view words) {
+    if (name.empty()) return false;
+    for (std::size_t at = words.find(name); at != words.npos; at = words.find(name, at + 1)) {
+        const std::size_t end = at + name.size();
+        if ((at == 0 || words[at - 1] == ' ') && (end == words.size() || words[end] == ' ')) return true;
+    }
+    return false;
+}
+
+bool contains_any(std::string_view text, std::string_view words) {
+    return std::ranges::any_of(split_words(words),
+                               [&](std::string_view word) { return text.contains(word); });
+}
 
 std::string ShellCommand::text() const {
     std::string line;

@@ -8,6 +8,10 @@
 
 namespace zizo {
 
+// Whether a name stands in a list of words: "cp mv rm".
+bool is_listed(std::string_view name, std::string_view words);
+bool contains_any(std::string_view text, std::string_view words);
+
 // A word as the shell hands it to a program: quotes and escapes are gone, and variables that the line itself
 // or the environment sets have their values.
 struct ShellWord {

@@ -15,9 +15,7 @@ namespace zizo {
 
 namespace {
 
-using Names = std::string_view[];
-
-constexpr Names seven_zips = {"7z", "7za", "7zr", "7zz"};
+constexpr std::string_view seven_zips = "7z 7za 7zr 7zz";
 
 std::vector<std::string> read_names(const fs::path& archive, const std::string& program) {
     Descriptor file(::open(archive.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
@@ -25,7 +23,7 @@ std::vector<std::string> read_names(const fs::path& archive, const std::string& 
     if (const auto zip = ZipArchive::open(std::move(file))) return zip->names();
     std::vector<std::string> question = {"tar", "--list", "--file", archive};
     std::string_view before_name = "";
-    if (is_one_of(program, seven_zips)) {
+    if (is_listed(program, seven_zips)) {
         question = {program, "l", "-slt", "-ba", "--", archive};
         before_name = "Path = ";
     }
@@ -51,38 +49,29 @@ std::vector<std::string> names_in(const fs::path& archive, const std::string& pr
 } // namespace
 
 bool unpacks(const PlainCommand& command) {
-    static constexpr Names by_letter = {"tar", "bsdtar", "jar"};
-    if (is_one_of(command.program, by_letter) || is_one_of(command.program, seven_zips)) {
+    constexpr std::string_view by_letter = "tar bsdtar jar";
+    if (is_listed(command.program, by_letter) || is_listed(command.program, seven_zips)) {
         const std::string first = command.arguments.empty() ? "" : command.arguments.front();
         return command.has_switch("x", "--extract") || (!first.starts_with('-') && first.contains('x'));
     }
-    const bool is_module = command.has_argument(Names{"zipfile", "tarfile"});
+    const bool is_module = command.has_argument("zipfile tarfile");
     return command.program == "unzip" || (is_module && command.has_switch("e", "--extract"));
 }
 
 std::vector<fs::path> destinations_of(const PlainCommand& command) {
-    static constexpr Names downloaders = {"curl", "wget", "dd", "desktop-file-install"};
-    static constexpr Names options = {"-C",
-                                      "-d",
-                                      "-o",
-                                      "-O",
-                                      "-P",
-                                      "of",
-                                      "--directory",
-                                      "--output",
-                                      "--output-dir",
-                                      "--output-document",
-                                      "--directory-prefix",
-                                      "--dir"};
+    constexpr std::string_view downloaders = "curl wget dd desktop-file-install";
+    constexpr std::string_view options =
+        "-C -d -o -O -P of --directory --output --output-dir --output-document --directory-prefix "
+        "--dir";
     const bool is_unpacked = unpacks(command);
     std::vector<fs::path> places;
     if (is_unpacked) places.push_back(command.folder);
-    if (!is_unpacked && !is_one_of(command.program, downloaders)) return places;
+    if (!is_unpacked && !is_listed(command.program, downloaders)) return places;
     for (std::size_t at = 0; at < command.arguments.size(); ++at) {
         const std::string_view word = command.arguments[at], option = word.substr(0, word.find('='));
-        if (is_one_of(command.program, seven_zips) && word.starts_with("-o"))
+        if (is_listed(command.program, seven_zips) && word.starts_with("-o"))
             places.push_back(path_in(command.folder, word.substr(2)));
-        if (!is_one_of(option, options)) continue;
+        if (!is_listed(option, options)) continue;
         if (option.size() < word.size())
             places.push_back(path_in(command.folder, word.substr(option.size() + 1)));
         else if (at + 1 < command.arguments.size())
