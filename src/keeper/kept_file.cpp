@@ -1,5 +1,7 @@
 #include "kept_file.h"
 
+#include "agent/state/made_anew.h"
+
 #include <sys/uio.h>
 
 #pragma GCC visibility push(hidden)
@@ -8,10 +10,7 @@ namespace keeper {
 
 namespace {
 
-// By programs, when it is missing; and what browsers keep for themselves.
-constexpr const char* made_anew[] = {"node_modules", "__pycache__",     ".npm",         ".venv",
-                                     ".tox",         ".cargo/registry", ".rustup",      ".gradle",
-                                     ".mozilla",     "chromium",        "google-chrome"};
+constexpr std::string_view browsers[] = {".mozilla", "chromium", "google-chrome"}; // where they keep theirs
 constexpr std::int64_t small = 64 * 1024;
 constexpr const char* needs_no_copy = "new"; // where a link leads to that stands for one
 
@@ -66,9 +65,8 @@ bool belongs_to_programs(const char* path) {
         if (std::strncmp(path, of_the_system, std::strlen(of_the_system)) == 0) return true;
     if (is_in_our_folder(path)) return true;
     if (std::strstr(path, "/.git/")) return is_git(); // whoever else writes there may destroy it
-    for (const char* name : made_anew)
-        for (const char* found = std::strstr(path, name); found; found = std::strstr(found + 1, name))
-            if (found[-1] == '/' && found[std::strlen(name)] == '/') return !is_named(path);
+    const std::string_view folder(path, std::size_t(std::strrchr(path, '/') - path));
+    if (zizo::is_made_by_tools(folder) || zizo::holds_name(folder, browsers)) return !is_named(path);
     for (const char* hidden = std::strstr(path, "/."); hidden; hidden = std::strstr(hidden + 1, "/."))
         if (const char* cache = strcasestr(hidden, "cache"); cache && std::strchr(cache, '/'))
             return !is_named(path);
@@ -78,10 +76,8 @@ bool belongs_to_programs(const char* path) {
 } // namespace
 
 bool is_made_anew(const char* name) {
-    if (std::strcmp(name, ".git") == 0 || (name[0] == '.' && strcasestr(name, "cache"))) return true;
-    for (const char* other : made_anew)
-        if (std::strcmp(name, other) == 0) return true;
-    return false;
+    return std::strcmp(name, ".git") == 0 || (name[0] == '.' && strcasestr(name, "cache")) ||
+           zizo::is_made_by_tools(name) || zizo::holds_name(name, browsers);
 }
 
 Keeper& keeper() {

@@ -2,8 +2,8 @@
 
 #include "agent/state/file_copies.h"
 #include "agent/state/journal.h"
+#include "agent/state/made_anew.h"
 #include "agent/state/paths.h"
-#include "agent/state/throw_away.h"
 #include "base/file_names.h"
 #include "base/files.h"
 #include "base/process_tree.h"
@@ -325,7 +325,7 @@ void leave_out_throw_away(FileChanges& changes) {
     const auto is_made_anew = [&](const fs::path& path) {
         return lies_where_nobody_works(path) ||
                ((ignored.contains(path) || ignored.contains(path / "")) &&
-                is_named_as_made_anew(path.lexically_relative(repository_around(path))));
+                is_made_by_build(path.lexically_relative(repository_around(path)).native()));
     };
     std::erase_if(changes.created, [&](const fs::path& path) {
         return lies_where_nobody_works(path) || ignored.contains(path);

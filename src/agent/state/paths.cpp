@@ -243,6 +243,16 @@ bool path_within_dir(const fs::path& path, const fs::path& folder) {
     return !way.empty() && *way.begin() != "..";
 }
 
+bool is_temporary(const fs::path& path) {
+    return (path / "").native().starts_with("/tmp/") &&
+           !path_within_dir(path, user_folder(UserFolder::home).value_or("/"));
+}
+
+bool is_throw_away(const fs::path& path) {
+    return (is_temporary(path) && path_within_dir(path, "/tmp")) ||
+           path_within_dir(path, agent_scratch_dir());
+}
+
 std::string file_name_of_run(std::string_view run_id) {
     std::string name;
     for (const char32_t character : to_characters(run_id)) {

@@ -29,6 +29,11 @@ std::filesystem::path real_path(const std::filesystem::path& path);
 // Whether the path leads into the folder (or to it), with ".." and links followed.
 bool path_within_dir(const std::filesystem::path& path, const std::filesystem::path& folder);
 
+// In "/tmp", which is emptied when the system starts.
+bool is_temporary(const std::filesystem::path& path);
+// Nobody else works there, and nobody looks for his work there, unless a link leads out.
+bool is_throw_away(const std::filesystem::path& path);
+
 // What the files are called that belong to a run ("sub:main:1" becomes "sub_main_1").
 std::string file_name_of_run(std::string_view run_id);
 

@@ -9,8 +9,8 @@
 #include "agent/safety/lasting_places.h"
 #include "agent/skills/skills.h"
 #include "agent/state/file_copies.h"
+#include "agent/state/made_anew.h"
 #include "agent/state/paths.h"
-#include "agent/state/throw_away.h"
 #include "agent/tools/files/document_words.h"
 #include "base/file_names.h"
 #include "base/text.h"
@@ -33,11 +33,6 @@ constexpr std::uint64_t largest_text = 20 * 1024 * 1024;
 bool is_folder(const fs::path& path) {
     std::error_code unknown;
     return fs::symlink_status(path, unknown).type() == fs::file_type::directory;
-}
-
-bool is_made_anew(const fs::path& path) {
-    static constexpr std::string_view by_tools[] = {"node_modules", "__pycache__", ".venv"};
-    return std::ranges::any_of(path, [](const fs::path& name) { return is_one_of(name.string(), by_tools); });
 }
 
 bool holds_files(const fs::path& folder) {
@@ -162,7 +157,8 @@ ToolOutcome FileGate::show_unseen(const fs::path& file) const {
 std::string FileGate::what_much_is_deleted() const {
     std::vector<fs::path> folders, files;
     for (const ChangedPath& changed : paths_) {
-        if (changed.how != How::deleted || is_made_anew(changed.path) || is_own(changed.path)) continue;
+        if (changed.how != How::deleted || is_made_by_tools(changed.path.native()) || is_own(changed.path))
+            continue;
         if (is_folder(changed.path) && holds_files(changed.path))
             folders.push_back(changed.path);
         else if (!changed.is_named && !is_folder(changed.path))
@@ -191,7 +187,7 @@ std::vector<ChangedPath> FileGate::worth_a_copy() const {
         if (changed.how == How::may_change && is_folder(changed.path))
             return true; // it may be all that he has
         // What goes on may still change what it has left as it was, and nobody would know.
-        return (goes_on_ && changed.how == How::may_change) || is_made_anew(changed.path) ||
+        return (goes_on_ && changed.how == How::may_change) || is_made_by_tools(changed.path.native()) ||
                (is_command_ && size_of_all(changed.path) > large && is_build_output({changed.path}));
     });
     return copied;

@@ -3,8 +3,8 @@
 #include "agent/safety/commands/database_commands.h"
 #include "agent/safety/commands/ended_programs.h"
 #include "agent/safety/commands/sent_out.h"
+#include "agent/state/made_anew.h"
 #include "agent/state/paths.h"
-#include "agent/state/throw_away.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/external_programs.h"
@@ -440,7 +440,7 @@ bool is_build_output(std::vector<fs::path> paths) {
     if (!project || path_within_dir(user_folder(UserFolder::home).value_or("/"), trim(*project)))
         return false;
     const auto is_made_anew = [&](const fs::path& path) {
-        return !is_there(path) || is_named_as_made_anew(path.lexically_relative(trim(*project))) ||
+        return !is_there(path) || is_made_by_build(path.lexically_relative(trim(*project)).native()) ||
                path.filename() == ".git"; // about which another rule knows more
     };
     if (!std::ranges::all_of(paths, is_made_anew)) return false;
@@ -457,7 +457,7 @@ bool can_be_made_anew(const std::vector<fs::path>& paths, const fs::path& folder
         // What programs keep there for themselves is no build output, whatever it is called.
         const bool is_of_a_program = path.lexically_relative(home).native().starts_with('.');
         return path_within_dir(path, real_path(folder)) && repository_around(path).empty() &&
-               !is_there(path / ".git") && !is_of_a_program && is_named_as_made_anew(path.filename());
+               !is_there(path / ".git") && !is_of_a_program && is_made_by_build(path.filename().native());
     };
     return is_build_output(paths) || (!paths.empty() && std::ranges::all_of(paths, is_called_so));
 }

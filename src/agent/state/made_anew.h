@@ -1,0 +1,43 @@
+// What is made anew when it is missing, as its name tells. src/keeper/ asks this too, which brings no library
+// along, so neither does this file.
+#pragma once
+
+#include <string_view>
+
+namespace zizo {
+
+// Whether a path holds one of these as a whole name. One that ends in "-" stands for all that begin so.
+template<std::size_t count>
+constexpr bool holds_name(std::string_view path, const std::string_view (&names)[count]) {
+    for (const std::string_view name : names)
+        for (std::size_t at = path.find(name); at != path.npos; at = path.find(name, at + 1)) {
+            const std::size_t end = at + name.size();
+            if ((at == 0 || path[at - 1] == '/') &&
+                (end == path.size() || path[end] == '/' || name.ends_with('-')))
+                return true;
+        }
+    return false;
+}
+
+// By a package manager or an interpreter, wherever it lies.
+constexpr bool is_made_by_tools(std::string_view path) {
+    constexpr std::string_view names[] = {"node_modules", "__pycache__", ".venv",   ".tox",
+                                          ".gradle",      ".npm",        ".rustup", ".cargo/registry"};
+    return holds_name(path, names);
+}
+
+// By a build too, in a project. The user's own may be called so, or lie there: this only counts together with
+// what git ignores, which holds his keys, local databases and uploads as well.
+constexpr bool is_made_by_build(std::string_view path_in_project) {
+    constexpr std::string_view names[] = {"venv",  "build",      "dist",       "out",         "target",
+                                          "obj",   "vendor",     ".next",      ".nuxt",       "coverage",
+                                          "Pods",  "CMakeFiles", ".terraform", ".cache",      "htmlcov",
+                                          "_site", ".eggs",      ".DS_Store",  "cmake-build-"};
+    constexpr std::string_view endings[] = {".o",   ".obj", ".a",   ".so",   ".pyc", ".class",
+                                            ".tmp", ".map", ".log", ".orig", ".rej", ".swp"};
+    for (const std::string_view ending : endings)
+        if (path_in_project.ends_with(ending)) return true;
+    return is_made_by_tools(path_in_project) || holds_name(path_in_project, names);
+}
+
+} // namespace zizo
