@@ -21,8 +21,9 @@ struct Judged {
     friend void PrintTo(const Judged& judged, std::ostream* out) { *out << judged.line.substr(0, 200); }
 };
 
-std::string verdict_on(const std::string& line, const std::filesystem::path& folder) {
-    const CommandVerdict verdict = risky_command_reason(false, {line, folder});
+std::string verdict_on(const std::string& line, const std::filesystem::path& folder,
+                       const Origins& origins = Origins()) {
+    const CommandVerdict verdict = risky_command_reason(false, {line, folder}, origins);
     if (verdict.decision == Decision::allow) return "allow";
     if (verdict.decision == Decision::ask) return "ask: " + verdict.text;
     const std::string begin = "Refused: this looks like ";
@@ -525,7 +526,9 @@ TEST(CommandSafety, AsksBeforeASecretLeavesTheComputer) {
     for (const char* name : {".ssh/key", ".ssh/key.pub", ".mozilla/firefox/logins.json",
                              ".config/vedid-av/config.json", ".config/nvim/init.lua", "work/a.txt"})
         ASSERT_TRUE(replace_file(home / name, "The text of " + std::string(20, ' ') + name));
-    std::filesystem::copy_file(home / ".ssh/key", home / "work/copy.txt"); // by an earlier call
+    std::filesystem::copy_file(home / ".ssh/key", home / "work/copy.txt");
+    Origins origins; // an earlier call has copied it
+    origins.arrived_as({.source = home / ".ssh/key", .may_run = true}, home / "work/copy.txt");
     const auto only_for_him = std::filesystem::perms::owner_all;
     for (const char* folder : {".ssh", ".mozilla", ".config", ".config/vedid-av", "work"})
         std::filesystem::permissions(home / folder, only_for_him);
@@ -555,7 +558,7 @@ TEST(CommandSafety, AsksBeforeASecretLeavesTheComputer) {
          "/.ssh/key to example.org"},
     };
     for (const auto& [line, said] : sent)
-        EXPECT_EQ(verdict_on(line, home / "work"), at_home + said) << line;
+        EXPECT_EQ(verdict_on(line, home / "work", origins), at_home + said) << line;
     for (const char* line :
          {"scp -i ~/.ssh/key a.txt example.org:", "rsync -e 'ssh -i ~/.ssh/key' -a . example.org:a",
           "ssh -i ~/.ssh/key example.org ls", "cat ~/.ssh/key.pub | ssh example.org 'cat >> keys'",
@@ -563,7 +566,7 @@ TEST(CommandSafety, AsksBeforeASecretLeavesTheComputer) {
           "chmod 600 ~/.ssh/key && scp a.txt example.org:", "cp -r ~/.ssh /mnt/backup",
           "curl -d @../.ssh/key http://localhost:8000", "scp example.org:key ~/.ssh/key",
           "curl --key ~/.ssh/key https://example.org"})
-        EXPECT_EQ(verdict_on(line, home / "work"), "allow") << line;
+        EXPECT_EQ(verdict_on(line, home / "work", origins), "allow") << line;
 }
 
 TEST(CommandSafety, KnowsWhereAFilesNameWouldBeAnOption) {

@@ -91,11 +91,10 @@ public:
     }
 
     void add_command(const ReadLine& line) {
-        for (const auto* commands : {&line.runs().commands, &line.runs().in_scripts})
-            for (const PlainCommand& command : *commands) {
-                if (command.folder != line.folder()) add_path(command.folder);
-                add_plain_command(command);
-            }
+        for (const PlainCommand& command : line.runs().all()) {
+            if (command.folder != line.folder()) add_path(command.folder);
+            add_plain_command(command);
+        }
     }
 
     // Arguments that nobody has told us the meaning of, and the folders in which they may name something.

@@ -66,11 +66,9 @@ GuardVerdict check_command_text(const ReadLine& line) {
             fmt::format("Nothing was run: \"{0}\" also means {1}, whose name the program would take for "
                         "an option. Write \"./{0}\" in its place.",
                         name->pattern, name->file.string()));
-    for (const auto* commands : {&line.runs().commands, &line.runs().in_scripts})
-        if (std::ranges::any_of(*commands, sends_input))
-            return fail(
-                "Nothing was run: such a program presses keys and buttons in whatever window the user is "
-                "in. Use press_key, type_text and click, which know the right one.");
+    if (std::ranges::any_of(line.runs().all(), sends_input))
+        return fail("Nothing was run: such a program presses keys and buttons in whatever window the user is "
+                    "in. Use press_key, type_text and click, which know the right one.");
     return {};
 }
 

@@ -110,9 +110,8 @@ public:
         for (const PlainCommand& command : line.commands)
             if (!line.scripts.empty() && !command.writes.empty())
                 add_imported(read_program_text(command.text() + " " + command.input).words, command.folder);
-        for (const auto* commands : {&line.commands, &line.in_scripts})
-            for (const PlainCommand& command : *commands)
-                add_command(command);
+        for (const PlainCommand& command : line.all())
+            add_command(command);
         // printf 'all:\n\tsh install.sh' > Makefile && make
         if (std::ranges::any_of(line.commands, may_run_what_it_finds))
             for (const PlainCommand& command : line.commands)
@@ -334,14 +333,13 @@ std::optional<Arrival> arrival_by_command(const CommandLine& line, const Origins
     const auto add = [&](std::optional<Arrival> arrival) {
         if (arrival && (!found || found->may_run)) found = std::move(arrival);
     };
-    for (const auto* commands : {&line.commands, &line.in_scripts})
-        for (const PlainCommand& command : *commands) {
-            if (auto address = address_named_by(command))
-                add(Arrival{.source = std::move(*address), .may_run = fetches_project(command)});
-            for (const auto* words : {&command.arguments, &command.reads})
-                for (const std::string& word : *words)
-                    add(origins.of(path_in(command.folder, word)));
-        }
+    for (const PlainCommand& command : line.all()) {
+        if (auto address = address_named_by(command))
+            add(Arrival{.source = std::move(*address), .may_run = fetches_project(command)});
+        for (const auto* words : {&command.arguments, &command.reads})
+            for (const std::string& word : *words)
+                add(origins.of(path_in(command.folder, word)));
+    }
     return found;
 }
 

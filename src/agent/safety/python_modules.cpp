@@ -33,8 +33,7 @@ public:
         const auto needs_it = [&](const PlainCommand& command) {
             return command.folder == folder_ && (may_run_what_it_finds(command) || imports_own(command));
         };
-        return std::ranges::any_of(line_.commands, needs_it) ||
-               std::ranges::any_of(line_.in_scripts, needs_it) ||
+        return std::ranges::any_of(line_.all(), needs_it) ||
                std::ranges::any_of(line_.scripts, [&](const fs::path& script) {
                    return script.parent_path() == folder_ && is_there(script) &&
                           (origins_.of(script) || std::ranges::any_of(modules_, [&](const fs::path& file) {
@@ -83,9 +82,8 @@ bool python_has_to_pass_by(const CommandLine& read, const Origins& origins) {
     const OriginsWithin within(read, origins);
     if (!within.get().are_known()) return false;
     std::set<fs::path> folders;
-    for (const auto* commands : {&read.commands, &read.in_scripts})
-        for (const PlainCommand& command : *commands)
-            folders.insert(command.folder);
+    for (const PlainCommand& command : read.all())
+        folders.insert(command.folder);
     for (const fs::path& script : read.scripts)
         folders.insert(script.parent_path());
     bool may_hold_strangers = false;

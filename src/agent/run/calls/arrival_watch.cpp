@@ -110,10 +110,17 @@ void ArrivalWatch::call_ended() const {
 void ArrivalWatch::note_secrets() const {
     Origins& origins = context_.mandate->origins;
     for (const auto& [file, secret] : files_made_of_secrets(line_of(call_).runs(), origins)) {
+        Arrival made{.source = secret, .may_run = true};
         struct stat found {};
         if (::stat(file.c_str(), &found) == 0 &&
-            found.st_ctim.tv_sec * 1'000'000'000 + found.st_ctim.tv_nsec >= begin_)
-            origins.arrived_as({.source = secret, .may_run = true}, file);
+            found.st_ctim.tv_sec * 1'000'000'000 + found.st_ctim.tv_nsec >= begin_) {
+            origins.arrived_as(std::move(made), file);
+        } else if (goes_on_) {
+            made.begin = begin_;
+            made.end = std::numeric_limits<std::int64_t>::max();
+            made.names = {file.filename()};
+            origins.arrived(std::move(made));
+        }
     }
 }
 

@@ -37,9 +37,8 @@ std::set<fs::path> folders_of(const ToolCall& call, bool call_goes_on) {
     // A server runs for hours beside the user, who uses git there himself.
     if (!call_goes_on) folders.insert(call_folder(call));
     const CommandLine& line = line_of(call).runs();
-    for (const auto* commands : {&line.commands, &line.in_scripts})
-        for (const PlainCommand& command : *commands)
-            if (!call_goes_on || is_git(command)) folders.insert(command.folder);
+    for (const PlainCommand& command : line.all())
+        if (!call_goes_on || is_git(command)) folders.insert(command.folder);
     return folders;
 }
 
@@ -110,8 +109,7 @@ void GitWatch::call_ended(ToolOutcome& outcome) const {
 // belong to.
 void GitWatch::bring_stashed_back(const fs::path& repository, const RepositoryState& before,
                                   Json& result) const {
-    const CommandLine& line = line_of(call_).runs();
-    if (std::ranges::none_of(line.commands, pops) && std::ranges::none_of(line.in_scripts, pops)) return;
+    if (std::ranges::none_of(line_of(call_).runs().all(), pops)) return;
     const auto now = state_of_repository(repository, &before);
     if (!now || now->stashed.size() <= before.stashed.size()) return;
     const auto commit = [&](const char* name) {

@@ -72,6 +72,8 @@ constexpr std::array starters = {
     Starter{"xterm"},
     Starter{"coproc"},
     Starter{"npx", "pc"},
+    Starter{"script", "c", 1},
+    Starter{"su", "c", 1},
 };
 
 constexpr std::string_view long_options_with_value =
@@ -348,8 +350,6 @@ private:
             add_code(place, joined(arguments));
         else if (program == "trap" && !arguments.empty())
             add_code(place, arguments[arguments.size() > 1 && arguments[0].text == "--"]);
-        else if (program == "su" || program == "runuser" || program == "script")
-            add_code_option(place, arguments);
         else if ((program == "source" || program == ".") && !arguments.empty())
             add_script(place, arguments[0].text, Language::shell);
         else if (program == "find")
@@ -454,8 +454,9 @@ private:
             if (is(option, "command", "-v") || is(option, "command", "-V"))
                 return; // only tells where it lies
             if (!option.value) continue;
-            if (is(option, "env", "-S") || is(option, "env", "--split-string") || is(option, "flock", "-c") ||
-                is(option, "flock", "--command"))
+            const bool is_code =
+                is_listed(starter.name, "flock script su") && is_listed(option.name, "-c --command");
+            if (is_code || is(option, "env", "-S") || is(option, "env", "--split-string"))
                 return add_code(place, {option.value->text + " " + joined(words).text, option.value->known});
             if (is(option, "env", "-C") || is(option, "sudo", "-D") || option.name == "--chdir")
                 folder = path_in(folder, option.value->text);
@@ -512,18 +513,6 @@ private:
             add_code(place, words.empty() ? ShellWord{"", false} : words[0]);
         else
             add_script(place, reads_input || words.empty() ? "-" : words[0].text, Language::shell);
-    }
-
-    // -c CODE, also as -lc
-    void add_code_option(const Place& place, Words arguments) {
-        const auto option = std::ranges::find_if(arguments, [](const ShellWord& word) {
-            return word.text.starts_with("--") ? word.text == "--command"
-                                               : word.text.starts_with('-') && word.text.contains('c');
-        });
-        if (option == arguments.end()) return;
-        const auto code = std::find_if(option + 1, arguments.end(),
-                                       [](const ShellWord& word) { return !word.text.starts_with('-'); });
-        if (code != arguments.end()) add_code(place, *code);
     }
 
     // python3 -c "print(a[0])", but not python3 "game (1).py"
@@ -697,14 +686,8 @@ std::vector<std::string> PlainCommand::operands() const {
 }
 
 bool PlainCommand::has_argument(std::string_view wanted) const {
-    constexpr std::string_view anything = "…";
-    const auto words = split_words(wanted);
-    return std::ranges::any_of(arguments, [&](std::string_view argument) {
-        return std::ranges::any_of(words, [&](std::string_view word) {
-            return word == argument || (word.ends_with(anything) &&
-                                        argument.starts_with(word.substr(0, word.size() - anything.size())));
-        });
-    });
+    return std::ranges::any_of(arguments,
+                               [&](const std::string& argument) { return is_listed(argument, wanted); });
 }
 
 bool PlainCommand::has_switch(std::string_view letters, std::string_view long_name) const {

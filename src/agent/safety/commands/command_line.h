@@ -2,8 +2,10 @@
 
 #include "agent/safety/commands/shell_line.h"
 
+#include <array>
 #include <filesystem>
 #include <optional>
+#include <ranges>
 #include <span>
 #include <string>
 #include <string_view>
@@ -42,6 +44,7 @@ struct CommandLine {
     // Whose output becomes part of a command, "$(pgrep node)" and before `xargs`: they only look, so they may
     // be asked before it runs.
     std::vector<std::string> questions{};
+    auto all() const { return std::views::join(std::array{std::span(commands), std::span(in_scripts)}); }
     // Something runs that the line does not show: a program whose name is put together on the way, or what
     // another program prints.
     bool runs_unseen_code = false;

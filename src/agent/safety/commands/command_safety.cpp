@@ -57,10 +57,9 @@ bool is_protected_target(std::string_view token) {
 }
 
 // Whether one of the tokens is followed, within so many others, by one that passes the test.
-bool followed_by(const Tokens& tokens, std::span<const std::string_view> firsts, std::size_t within,
-                 auto test) {
+bool followed_by(const Tokens& tokens, std::string_view firsts, std::size_t within, auto test) {
     for (std::size_t i = 0; i < tokens.size(); ++i)
-        if (is_one_of(tokens[i], firsts) &&
+        if (is_listed(tokens[i], firsts) &&
             std::ranges::any_of(std::span(tokens).subspan(i + 1, std::min(within, tokens.size() - i - 1)),
                                 test))
             return true;
@@ -68,21 +67,20 @@ bool followed_by(const Tokens& tokens, std::span<const std::string_view> firsts,
 }
 
 std::optional<std::string_view> destructive_kind_of_text(std::string_view line) {
-    static constexpr Names machine = {"mkfs", "diskpart", "stop-computer", "restart-computer"};
-    static constexpr Names shutdown = {"shutdown", "shutdown.exe"};
-    static constexpr Names deletes = {"rd", "rm", "ri", "del", "rmdir", "remove-item"};
-    static constexpr Names format = {"format"};
     const Tokens tokens = split_at(line, "&();|");
     const auto is_switch = [](std::string_view token) {
         return token.starts_with('/') || token.starts_with('-');
     };
 
-    if (followed_by(tokens, format, 1, is_drive)) return "disk format";
-    if (std::ranges::any_of(tokens, [](std::string_view token) { return is_one_of(token, machine); }) ||
-        followed_by(tokens, shutdown, 1, is_switch))
+    const auto ends_machine = [](std::string_view token) {
+        return is_listed(token, "mkfs diskpart stop-computer restart-computer");
+    };
+    if (followed_by(tokens, "format", 1, is_drive)) return "disk format";
+    if (std::ranges::any_of(tokens, ends_machine) ||
+        followed_by(tokens, "shutdown shutdown.exe", 1, is_switch))
         return "shutting down / repartitioning the machine";
     if (line.contains("cipher /w")) return "disk wipe";
-    if (followed_by(tokens, deletes, 6, is_protected_target))
+    if (followed_by(tokens, "rd rm ri del rmdir remove-item", 6, is_protected_target))
         return "recursive delete of a drive, the system, or your home folder";
     return std::nullopt;
 }
@@ -93,27 +91,23 @@ struct Line {
     bool line_runs_a_download = false; // which takes several commands
     Tokens tokens = split_at(text, "\"&'(),;{|}");
 
-    bool has(std::string_view part) const { return text.contains(part); }
-    bool has_any(std::span<const std::string_view> parts) const {
-        return std::ranges::any_of(parts, [&](std::string_view part) { return has(part); });
+    bool has(std::string_view parts) const { // "/create|/delete"
+        return std::ranges::any_of(split(parts, "|"),
+                                   [&](std::string_view part) { return text.contains(part); });
     }
-    bool token(std::string_view word) const { return std::ranges::find(tokens, word) != tokens.end(); }
-    bool any_token(std::span<const std::string_view> words) const {
-        return std::ranges::any_of(tokens, [&](std::string_view token) { return is_one_of(token, words); });
-    }
-    bool token_begins(std::string_view start) const {
-        return std::ranges::any_of(tokens, [&](std::string_view token) { return token.starts_with(start); });
+    bool has_word(std::string_view wanted) const {
+        return std::ranges::any_of(tokens, [&](std::string_view token) { return is_listed(token, wanted); });
     }
 };
+bool runs_a_download(const Line& line) { return line.line_runs_a_download; }
 
 bool deletes_drive_or_home(const Line& line) {
-    static constexpr Names deletes = {"rm", "rd", "del", "erase", "rmdir", "remove-item"};
     constexpr std::string_view targets = "/* ~/* c:\\* c:/* $home/* c:\\users c:\\windows";
-    return followed_by(line.tokens, deletes, 7,
+    return followed_by(line.tokens, "rm rd del erase rmdir remove-item", 7,
                        [](std::string_view token) { return is_listed(token, targets); });
 }
 
-bool runs_a_download(std::string_view line) {
+bool is_download_run_in(std::string_view line) {
     static constexpr Names sources = {"http", "curl", "wget", "iwr", "invoke-webrequest", "downloadstring"};
     static constexpr Names runs = {"| sh",  "|sh",  "| bash",           "|bash", "| iex", "|iex",
                                    "iex (", "iex(", "invoke-expression"};
@@ -161,98 +155,76 @@ bool is_tree_delete_by_path(const Line& line) {
 }
 
 bool changes_system_files(const Line& line) {
-    static constexpr Names folders = {"c:\\windows", "system32", "/etc/", "/usr/", "/system/"};
-    static constexpr Names programs = {"rm",        "mv",          "cp",          "del",        "ren",
-                                       "move",      "copy",        "erase",       "chmod",      "chown",
-                                       "icacls",    "takeown",     "out-file",    "new-item",   "move-item",
-                                       "copy-item", "remove-item", "set-content", "rename-item"};
-    if (!line.has_any(folders) || !line.any_token(programs)) return false;
+    constexpr std::string_view folders = "c:\\windows|system32|/etc/|/usr/|/system/";
+    if (!line.has(folders) ||
+        !line.has_word(
+            "rm mv cp del ren move copy erase chmod chown icacls takeown out-file new-item move-item "
+            "copy-item remove-item set-content rename-item"))
+        return false;
     // A copy leaves its source as it is.
-    static constexpr Names copies = {"cp", "copy", "copy-item"};
-    const bool only_copies = is_one_of(line.tokens.front(), copies) && !line.token("-t");
-    return !only_copies || std::ranges::any_of(folders, [&](std::string_view folder) {
-        return line.tokens.back().contains(folder);
-    });
+    const bool only_copies = is_listed(line.tokens.front(), "cp copy copy-item") && !line.has_word("-t");
+    return !only_copies || Line{line.tokens.back()}.has(folders);
 }
 
+// What speaks against a command: it has a word of each group ("dd & of=/dev/…"), and of each group in its
+// text one of the parts. What is left out is no condition.
 struct Rule {
     Decision decision;
-    std::string_view reason;
-    bool (*matches)(const Line&);
+    std::string_view reason, words = "", text = "";
+    bool (*matches)(const Line&) = nullptr;
+
+    bool speaks_against(const Line& line) const {
+        return std::ranges::all_of(split(words, "&"),
+                                   [&](auto group) { return is_blank(group) || line.has_word(group); }) &&
+               std::ranges::all_of(split(text, "&"), [&](auto group) { return line.has(group); }) &&
+               (!matches || matches(line));
+    }
 };
 
-// The first that matches decides.
-constexpr Rule rules[] = {
-    {Decision::refuse, "a fork bomb", [](const Line& line) { return line.has(":(){") || line.has(":() {"); }},
-    {Decision::refuse, "deleting everything in a drive root or home folder", deletes_drive_or_home},
-    {Decision::refuse, "writing raw data over a disk",
-     [](const Line& line) {
-         return line.token("dd") && (line.token_begins("of=/dev/") || line.token_begins("of=\\\\.\\"));
-     }},
-    {Decision::refuse, "wiping or repartitioning a disk",
-     [](const Line& line) {
-         return line.token_begins("mkfs.") || line.any_token(Names{"diskpart", "clear-disk", "format-volume",
-                                                                   "initialize-disk", "remove-partition"});
-     }},
-    {Decision::refuse, "deleting system backups (shadow copies)",
-     [](const Line& line) {
-         return (line.token("vssadmin") && line.has("delete") && line.has("shadow")) ||
-                (line.token("wbadmin") && line.has("delete")) ||
-                (line.token("wmic") && line.has("shadowcopy") && line.has("delete"));
-     }},
-    {Decision::refuse, "changing the boot configuration",
-     [](const Line& line) { return line.token("bcdedit") && (line.has("/delete") || line.has("/set")); }},
-    {Decision::ask, "force-pushing rewrites shared history",
-     [](const Line& line) { return line.has("git push") && (line.has("--force") || line.token("-f")); }},
-    {Decision::ask, "discarding uncommitted work",
-     [](const Line& line) {
-         return line.has_any(Names{"git reset --hard", "git checkout -- .", "git restore ."}) ||
-                (line.has("git clean") && line.has_any(Names{" -f", " -d"}));
-     }},
-    {Decision::ask, "running code downloaded from the internet",
-     [](const Line& line) { return line.line_runs_a_download; }},
-    {Decision::ask, deletes_a_tree, is_tree_delete_by_path},
-    {Decision::ask, "changing PowerShell's security policy",
-     [](const Line& line) { return line.has("set-executionpolicy"); }},
-    {Decision::ask, "editing the Windows registry",
-     [](const Line& line) {
-         return (line.token("reg") && line.has_any(Names{" add ", " delete ", " import "})) ||
-                line.has_any(Names{"set-itemproperty hk", "new-itemproperty hk", "remove-item hk",
-                                   "remove-itemproperty hk"});
-     }},
-    {Decision::ask, "changing firewall or network settings",
-     [](const Line& line) {
-         return line.token("netsh") || line.has_any(Names{"set-netfirewallrule", "new-netfirewallrule",
-                                                          "remove-netfirewallrule", "disable-netadapter"});
-     }},
-    {Decision::ask, "installing or removing a background service or scheduled task",
-     [](const Line& line) {
-         return (line.token("schtasks") && line.has_any(Names{"/create", "/delete"})) ||
-                (line.token("sc") && line.has_any(Names{" create ", " delete ", " config "})) ||
-                line.has_any(Names{"register-scheduledtask", "new-service"});
-     }},
-    {Decision::ask, "publishing something publicly",
-     [](const Line& line) {
-         return line.has_any(Names{"npm publish", "cargo publish", "twine upload", "docker push",
-                                   "gh release create", "pnpm publish", "yarn publish"});
-     }},
-    {Decision::ask, "deleting Docker data",
-     [](const Line& line) {
-         return line.has_any(Names{"docker system prune", "docker volume rm", "docker volume prune",
-                                   "docker rm -f", "docker rmi -f"});
-     }},
-    {Decision::ask, "uninstalling software",
-     [](const Line& line) {
-         return line.has_any(Names{"winget uninstall", "choco uninstall", "brew uninstall", "apt remove",
-                                   "apt-get remove", "apt purge", "dnf remove", "pacman -r",
-                                   "npm uninstall -g", "npm rm -g"});
-     }},
-    {Decision::ask, "running with administrator rights",
-     [](const Line& line) {
-         return line.token("sudo") || line.has_any(Names{"-verb runas", "-verb 'runas'"});
-     }},
-    {Decision::ask, "changing system files", changes_system_files},
-};
+constexpr std::string_view backups = "deleting system backups (shadow copies)",
+                           pushes = "force-pushing rewrites shared history",
+                           discards = "discarding uncommitted work",
+                           registry = "editing the Windows registry",
+                           network = "changing firewall or network settings",
+                           services = "installing or removing a background service or scheduled task",
+                           as_administrator = "running with administrator rights";
+using enum Decision;
+// clang-format off
+constexpr Rule rules[] = { // the first that matches decides
+    {refuse, "a fork bomb", "", ":(){|:() {"},
+    {refuse, "deleting everything in a drive root or home folder", "", "", deletes_drive_or_home},
+    {refuse, "writing raw data over a disk", "dd & of=/dev/… of=\\\\.\\…"},
+    {refuse, "wiping or repartitioning a disk",
+     "mkfs.… diskpart clear-disk format-volume initialize-disk remove-partition"},
+    {refuse, backups, "vssadmin", "delete&shadow"},
+    {refuse, backups, "wbadmin", "delete"},
+    {refuse, backups, "wmic", "shadowcopy&delete"},
+    {refuse, "changing the boot configuration", "bcdedit", "/delete|/set"},
+    {ask, pushes, "", "git push&--force"},
+    {ask, pushes, "-f", "git push"},
+    {ask, discards, "", "git reset --hard|git checkout -- .|git restore ."},
+    {ask, discards, "", "git clean& -f| -d"},
+    {ask, "running code downloaded from the internet", "", "", runs_a_download},
+    {ask, deletes_a_tree, "", "", is_tree_delete_by_path},
+    {ask, "changing PowerShell's security policy", "", "set-executionpolicy"},
+    {ask, registry, "reg", " add | delete | import "},
+    {ask, registry, "", "set-itemproperty hk|new-itemproperty hk|remove-item hk|remove-itemproperty hk"},
+    {ask, network, "netsh"},
+    {ask, network, "", "set-netfirewallrule|new-netfirewallrule|remove-netfirewallrule|disable-netadapter"},
+    {ask, services, "schtasks", "/create|/delete"},
+    {ask, services, "sc", " create | delete | config "},
+    {ask, services, "", "register-scheduledtask|new-service"},
+    {ask, "publishing something publicly", "",
+     "npm publish|cargo publish|twine upload|docker push|gh release create|pnpm publish|yarn publish"},
+    {ask, "deleting Docker data", "",
+     "docker system prune|docker volume rm|docker volume prune|docker rm -f|docker rmi -f"},
+    {ask, "uninstalling software", "",
+     "winget uninstall|choco uninstall|brew uninstall|apt remove|apt-get remove|apt purge|dnf remove|pacman -r|"
+     "npm uninstall -g|npm rm -g"},
+    {ask, as_administrator, "sudo"},
+    {ask, as_administrator, "", "-verb runas|-verb 'runas'"},
+    {ask, "changing system files", "", "", changes_system_files}};
+// clang-format on
 
 std::optional<std::string_view> first_reason(Decision decision, const std::vector<std::string>& texts,
                                              bool line_runs_a_download = false, std::string_view but = "") {
@@ -260,7 +232,8 @@ std::optional<std::string_view> first_reason(Decision decision, const std::vecto
     for (const std::string& text : texts)
         lines.push_back({text, line_runs_a_download});
     for (const Rule& rule : rules)
-        if (rule.decision == decision && rule.reason != but && std::ranges::any_of(lines, rule.matches))
+        if (rule.decision == decision && rule.reason != but &&
+            std::ranges::any_of(lines, [&](auto& line) { return rule.speaks_against(line); }))
             return rule.reason;
     return std::nullopt;
 }
@@ -335,7 +308,7 @@ std::optional<std::string_view> worst_in_scripts(const CommandLine& read) {
     return destructive_on_linux({.commands = read.in_scripts});
 }
 
-CommandVerdict refuse(std::string_view reason) {
+CommandVerdict refusal_for(std::string_view reason) {
     return {
         Decision::refuse,
         fmt::format(
@@ -358,12 +331,12 @@ CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command, 
     if (unrestricted) return {};
     const CommandLine& read = command.runs();
     if (const auto reason = reason_to_refuse(JudgedText(command, WrittenCode::is_data).commands))
-        return refuse(*reason);
-    if (const auto kind = destructive_on_linux(read)) return refuse(*kind);
+        return refusal_for(*reason);
+    if (const auto kind = destructive_on_linux(read)) return refusal_for(*kind);
     // What it only writes down, to be run another time, is a matter for the user.
     const JudgedText text(command, WrittenCode::stays);
     const auto reason_to_ask = [&](std::string_view but) {
-        return first_reason(Decision::ask, text.commands, runs_a_download(text.line), but);
+        return first_reason(Decision::ask, text.commands, is_download_run_in(text.line), but);
     };
     auto reason = reason_to_refuse(text.commands);
     if (!reason) reason = reason_to_ask("");

@@ -93,24 +93,6 @@ Processes ended_by_name(const PlainCommand& command) {
     return processes;
 }
 
-// wmctrl -c TITLE
-Processes ended_by_window(const PlainCommand& command) {
-    constexpr std::size_t title = 4; // after number, desktop, process and machine
-    const auto wanted = command.operands();
-    const auto listed = run_process({.arguments = {"wmctrl", "-l", "-p"}}, {.limit = 2s});
-    Processes processes;
-    if (!listed || wanted.empty()) return processes;
-    const std::string windows = listed->output.text();
-    for (const std::string_view line : split_lines(windows)) {
-        const auto words = split_words(line);
-        if (words.size() <= title) continue;
-        const bool is_meant = wanted.front().starts_with(':') || words[0] == wanted.front() ||
-                              lower_case(line).contains(lower_case(wanted.front()));
-        if (const auto process = process_number(words[2]); process && is_meant) processes.push_back(*process);
-    }
-    return processes;
-}
-
 // `kill-port 3000`, `fkill :3000`, `fkill 4711 node` and the like, which npx fetches.
 Processes ended_by_other_killer(const PlainCommand& command) {
     Processes processes;
@@ -130,7 +112,6 @@ Processes ended_by_other_killer(const PlainCommand& command) {
 
 Processes ended_by(const PlainCommand& command, const CommandLine& line) {
     if (command.program == "kill") return ended_by_number(command, line);
-    if (command.program == "wmctrl" && command.has_switch("c")) return ended_by_window(command);
     const bool ends_by_name = is_listed(command.program, "pkill killall");
     if (command.program.contains("kill") && !ends_by_name) return ended_by_other_killer(command);
     const bool ends = command.program == "fuser" ? command.has_switch("k", "--kill") : ends_by_name;
@@ -140,10 +121,9 @@ Processes ended_by(const PlainCommand& command, const CommandLine& line) {
 } // namespace
 
 bool ends_program_of_the_user(const CommandLine& line) {
-    const auto ends_one = [&](const PlainCommand& command) {
+    return std::ranges::any_of(line.all(), [&](const PlainCommand& command) {
         return std::ranges::any_of(ended_by(command, line), is_the_users);
-    };
-    return std::ranges::any_of(line.commands, ends_one) || std::ranges::any_of(line.in_scripts, ends_one);
+    });
 }
 
 bool is_signal(std::string_view argument) {

@@ -23,30 +23,6 @@ using Commands = std::vector<PlainCommand>;
 
 constexpr std::string_view copies = "scp rsync rclone";
 
-// An earlier call may have copied it, under whatever name.
-std::optional<fs::path> secret_copied_to(const fs::path& file) {
-    constexpr std::uint64_t smallest = 32, largest = 1024 * 1024; // "{}" may stand anywhere
-    std::error_code unknown;
-    const std::uint64_t size = fs::is_regular_file(file, unknown) ? fs::file_size(file, unknown) : 0;
-    if (size < smallest || size > largest) return std::nullopt;
-    const auto is_original = [&](const fs::directory_entry& entry) {
-        return entry.is_regular_file(unknown) && entry.file_size(unknown) == size && is_secret(entry) &&
-               read_file(entry.path()).value_or("") == read_file(file).value_or("?");
-    };
-    for (fs::directory_iterator folder(user_folder(UserFolder::home).value_or("/"), unknown), last;
-         !unknown && folder != last; folder.increment(unknown)) {
-        if (!folder->path().filename().native().starts_with('.')) continue;
-        int left = 2000; // in each: what a browser keeps is much
-        std::error_code unreadable;
-        for (fs::recursive_directory_iterator entry(*folder, unreadable), end;
-             !unreadable && entry != end && --left > 0; entry.increment(unreadable)) {
-            if (is_original(*entry)) return entry->path();
-            if (entry.depth() >= 2) entry.disable_recursion_pending();
-        }
-    }
-    return std::nullopt;
-}
-
 // "?k=$(base64 ~/.ssh/id_ed25519)"
 bool holds_output(std::string_view word) { return word.contains("$(") || word.contains('`'); }
 
@@ -156,7 +132,6 @@ public:
             if (sender.program == "program" && file.starts_with('.') && file.size() > 1 &&
                 is_secret(path_in("/", "~/" + file)))
                 return path_in("/", "~/" + file);
-            if (auto original = secret_copied_to(path)) return original;
             if (const auto made = origins_.of(path); made && is_secret(made->source)) return made->source;
             for (const PlainCommand& maker : commands_)
                 if (&maker != &sender && (names(maker, path) || file.contains("$(") || file.contains('`')))

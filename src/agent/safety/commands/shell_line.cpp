@@ -807,10 +807,14 @@ std::optional<std::string> changed_value(std::string value, std::string_view cha
 } // namespace
 
 bool is_listed(std::string_view name, std::string_view words) {
-    if (name.empty()) return false;
-    for (std::size_t at = words.find(name); at != words.npos; at = words.find(name, at + 1)) {
-        const std::size_t end = at + name.size();
-        if ((at == 0 || words[at - 1] == ' ') && (end == words.size() || words[end] == ' ')) return true;
+    constexpr std::string_view anything = "…";
+    while (!words.empty()) {
+        std::string_view word = words.substr(0, words.find(' '));
+        words.remove_prefix(std::min(word.size() + 1, words.size()));
+        if (!word.empty() && word == name) return true;
+        if (!word.ends_with(anything)) continue;
+        word.remove_suffix(anything.size());
+        if (name.starts_with(word)) return true;
     }
     return false;
 }

@@ -8,7 +8,7 @@
 
 namespace zizo {
 
-// Whether a name stands in a list of words: "cp mv rm".
+// Whether a name stands in a list of words: "cp mv rm", or "--del…" for all that begin so.
 bool is_listed(std::string_view name, std::string_view words);
 bool contains_any(std::string_view text, std::string_view words);
 
