@@ -6,6 +6,7 @@
 #include "agent/shell.h"
 #include "agent/state/paths.h"
 #include "base/file_names.h"
+#include "base/folder_entries.h"
 #include "base/login_environment.h"
 #include "base/regular_expression.h"
 #include "base/state_folder.h"
@@ -244,17 +245,12 @@ std::string reason_to_ask_about_places(const ToolCall& call, std::span<const Cha
 }
 
 std::set<fs::path> files_that_act_by_themselves() {
-    int left = 5000;
     std::set<fs::path> files;
+    std::error_code unknown;
     for (const fs::path& place : Places::acting_places()) {
-        std::error_code unreadable;
-        if (!fs::is_directory(place, unreadable)) {
-            if (name_is_taken(place)) files.insert(place);
-            continue;
-        }
-        for (fs::recursive_directory_iterator entry(place, unreadable), end;
-             !unreadable && entry != end && --left > 0; entry.increment(unreadable))
-            if (!entry->is_directory(unreadable)) files.insert(entry->path());
+        if (name_is_taken(place) && !fs::is_directory(place, unknown)) files.insert(place);
+        for (const fs::directory_entry& entry : entries_below(place, 5000))
+            if (!entry.is_directory(unknown)) files.insert(entry);
     }
     return files;
 }

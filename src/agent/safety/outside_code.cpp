@@ -6,13 +6,13 @@
 #include "agent/safety/commands/unpacking.h"
 #include "agent/shell.h"
 #include "base/files.h"
+#include "base/folder_entries.h"
 #include "base/text.h"
 #include "base/text_in_file.h"
 #include "net/url.h"
 #include "platform/external_programs.h"
 
 #include <algorithm>
-#include <map>
 #include <set>
 
 namespace zizo {
@@ -98,6 +98,7 @@ public:
     CodeFromOutside(const Origins& origins, bool git_only_looks)
         : origins_(origins), git_only_looks_(git_only_looks) {}
     std::set<std::string> sources;
+    bool needs_what_lies_beside = false; // which is the user's or the task's
 
     void add(const CommandLine& line) {
         for (const fs::path& script : line.scripts) {
@@ -124,20 +125,23 @@ public:
                     if (command.program == reader.fed_by) add_given(command);
     }
 
+    bool is_a_strangers(const fs::path& file) const {
+        const auto arrival = origins_.of(file);
+        return arrival && !arrival->may_run;
+    }
+
 private:
+    static constexpr std::size_t most = 2000; // in a folder
+
     // for f in *.sh; do bash "$f"; done: where a name is made on the way, any script that lies there may be
     // meant.
     void add_script(const fs::path& script) {
         const std::string name = script.filename();
         const bool is_searched = name == some_of_it.substr(1);
         if (!is_searched && name.find_first_of("*?[$`") == std::string::npos) return add_file(script);
-        int left = 2000;
-        std::error_code unreadable;
-        for (fs::recursive_directory_iterator file(script.parent_path(), unreadable), end;
-             !unreadable && file != end && --left > 0; file.increment(unreadable)) {
-            if (!is_searched) file.disable_recursion_pending();
-            if (const auto arrival = origins_.of(*file); arrival && would_run(*file)) add_source(*arrival);
-        }
+        const fs::path folder = script.parent_path();
+        for (const fs::path& file : is_searched ? entries_below(folder, most) : entries_in(folder, most))
+            if (would_run(file)) add_file(file);
     }
 
     void add_command(const PlainCommand& command) {
@@ -152,6 +156,7 @@ private:
         if (command.program == "program") add_imported(command.arguments, command.folder);
         add_settings(command);
         if (may_run_what_it_finds(command)) {
+            needs_what_lies_beside = true;
             add_project(command.folder);
             return add_given(command);
         }
@@ -185,7 +190,7 @@ private:
             folder = folder.parent_path();
         const fs::path repository = is_there(folder / ".git") ? folder / ".git" : folder;
         add_file(repository);
-        for (const fs::path& hook : files_in(repository / "hooks"))
+        for (const fs::path& hook : entries_in(repository / "hooks", most))
             add_file(hook);
     }
 
@@ -200,31 +205,22 @@ private:
     // Of a project that has come from outside, wherever in it the command runs.
     void add_settings(const PlainCommand& command) {
         for (fs::path folder = command.folder;; folder = folder.parent_path()) {
-            for (const fs::path& file : files_in(folder))
+            for (const fs::path& file : entries_in(folder, most))
                 if (is_named_after(command.program, file)) add_file(file);
             if (!origins_.of(folder) || !folder.has_relative_path()) return;
         }
     }
 
-    const std::vector<fs::path>& files_in(const fs::path& folder) {
-        constexpr std::size_t most = 2000;
-        const auto [known, is_new] = files_.try_emplace(folder);
-        std::error_code unreadable;
-        for (fs::directory_iterator file(folder, unreadable), end;
-             is_new && !unreadable && file != end && known->second.size() < most; file.increment(unreadable))
-            known->second.push_back(*file);
-        return known->second;
-    }
-
     // What the code names lies beside it, or among the packages of a folder above.
     void add_imported(const std::vector<std::string>& words, const fs::path& folder) {
         for (const std::string& name : imported_by(words)) {
-            for (const char* ending : {".py", ".js", ".cjs", ".mjs", ".rb", ".lua"})
-                add_file(folder / (name + ending));
-            if (name.starts_with('.')) {
-                if (fs::path(name).has_extension()) add_file(folder / name);
-                continue;
-            }
+            if (is_listed(name, ". ..")) continue;
+            const std::string module = name.starts_with('.') ? name : name.substr(0, name.find('.'));
+            for (const char* ending : {"", ".py", ".js", ".cjs", ".mjs", ".rb", ".lua"})
+                if (const fs::path file = folder / (module + ending); is_there(file)) {
+                    needs_what_lies_beside = needs_what_lies_beside || !is_a_strangers(file);
+                    add_file(file);
+                }
             for (fs::path above = folder; above.has_relative_path(); above = above.parent_path())
                 add_file(above / "node_modules" / name);
         }
@@ -248,26 +244,20 @@ private:
             folder = folder.parent_path();
         const bool has_own_folder = origins_.of(folder).has_value();
         if (!searched_.insert(folder).second || (!has_own_folder && !is_unpacked_into(folder))) return;
-        int left = 2000;
-        std::error_code unreadable;
-        for (fs::recursive_directory_iterator file(folder, unreadable), end;
-             !unreadable && file != end && --left > 0; file.increment(unreadable)) {
-            if (!has_own_folder) file.disable_recursion_pending();
-            const auto arrival = origins_.of(*file);
-            if (arrival && !sources.contains(arrival->source) && !file->is_directory(unreadable) &&
-                may_be_looked_for(*file))
+        std::error_code unknown;
+        for (const auto& file : has_own_folder ? entries_below(folder, most) : entries_in(folder, most))
+            if (const auto arrival = origins_.of(file); arrival && !sources.contains(arrival->source) &&
+                                                        !file.is_directory(unknown) &&
+                                                        may_be_looked_for(file))
                 add_source(*arrival);
-        }
     }
 
     // Single files that were downloaded lie in many folders.
     bool is_unpacked_into(const fs::path& folder) {
-        const auto& files = files_in(folder);
+        const auto entries = entries_in(folder, most);
         std::error_code unknown;
-        return std::ranges::all_of(files,
-                                   [&](const fs::path& file) { return origins_.of(file).has_value(); }) &&
-               std::ranges::any_of(files,
-                                   [&](const fs::path& file) { return fs::is_directory(file, unknown); });
+        return std::ranges::all_of(entries, [&](auto& entry) { return origins_.of(entry).has_value(); }) &&
+               std::ranges::any_of(entries, [&](auto& entry) { return entry.is_directory(unknown); });
     }
 
     void add_named_in(std::string text, const fs::path& folder) {
@@ -289,7 +279,6 @@ private:
     const Origins& origins_;
     const bool git_only_looks_; // with settings that keep it from running anything
     std::set<fs::path> projects_, searched_;
-    std::map<fs::path, std::vector<fs::path>> files_;
 };
 
 } // namespace
@@ -326,6 +315,23 @@ std::vector<std::string> sources_of_code_in(const ToolCall& call, const Origins&
     CodeFromOutside code(within.get(), !may_change_something(call));
     code.add(line.runs());
     return {code.sources.begin(), code.sources.end()};
+}
+
+bool python_has_to_pass_by(const CommandLine& line, const Origins& origins) {
+    const OriginsWithin within(line, origins);
+    if (!within.get().are_known()) return false;
+    CodeFromOutside code(within.get(), true);
+    code.add(line);
+    std::set<fs::path> folders;
+    for (const PlainCommand& command : line.all())
+        folders.insert(command.folder);
+    for (const fs::path& script : line.scripts)
+        folders.insert(script.parent_path());
+    return !code.needs_what_lies_beside && std::ranges::any_of(folders, [&](const fs::path& folder) {
+        return code.is_a_strangers(folder) ||
+               std::ranges::any_of(entries_in(folder, 2000),
+                                   [&](const fs::path& file) { return code.is_a_strangers(file); });
+    });
 }
 
 std::optional<Arrival> arrival_by_command(const CommandLine& line, const Origins& origins) {

@@ -30,6 +30,10 @@ private:
     std::optional<Origins> later_;
 };
 
+// "import csv" makes Python look for "re" too, and first of all beside its script, or where it runs. True:
+// strangers' files may lie there, and nothing that the line needs, so Python can do without the folder.
+bool python_has_to_pass_by(const CommandLine& line, const Origins& origins);
+
 // From where that comes which a command line leaves on the disk: the address that it names, or the source of
 // a file that it works with.
 std::optional<Arrival> arrival_by_command(const CommandLine& line, const Origins& origins);

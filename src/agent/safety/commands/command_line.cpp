@@ -8,6 +8,7 @@
 #include "agent/state/paths.h"
 #include "base/file_names.h"
 #include "base/files.h"
+#include "base/folder_entries.h"
 #include "base/text.h"
 #include "base/trace.h"
 #include "platform/folders.h"
@@ -39,42 +40,16 @@ struct Starter {
     std::string_view options_with_value = ""; // single letters
     std::size_t operands = 0;                 // before the program's name
 };
-constexpr std::array starters = {
-    Starter{"env", "uCS"},
-    Starter{"sudo", "ugpCThrRDU"},
-    Starter{"doas", "uC"},
-    Starter{"pkexec"},
-    Starter{"nohup"},
-    Starter{"setsid"},
-    Starter{"command"},
-    Starter{"builtin"},
-    Starter{"exec", "a"},
-    Starter{"nice", "n"},
-    Starter{"ionice", "cnpPu"},
-    Starter{"chrt", "TPD", 1},
-    Starter{"taskset", "", 1},
-    Starter{"timeout", "ks", 1},
-    Starter{"time", "fo"},
-    Starter{"stdbuf", "ioe"},
-    Starter{"xargs", "aEILPdns"},
-    Starter{"flock", "wEc", 1},
-    Starter{"chroot", "", 1},
-    Starter{"unshare", "SGRw"},
-    Starter{"strace", "eopsSuEabIOPX"},
-    Starter{"watch", "n"},
-    Starter{"busybox"},
-    Starter{"toybox"},
-    Starter{"systemd-run", "pEuM"},
-    Starter{"dbus-run-session"},
-    Starter{"xvfb-run", "enfspw"},
-    Starter{"parallel", "jNnLIaS"},
-    Starter{"rlwrap"},
-    Starter{"xterm"},
-    Starter{"coproc"},
-    Starter{"npx", "pc"},
-    Starter{"script", "c", 1},
-    Starter{"su", "c", 1},
-};
+// clang-format off
+constexpr Starter starters[] = {
+    {"env", "uCS"}, {"sudo", "ugpCThrRDU"}, {"doas", "uC"}, {"pkexec"}, {"nohup"}, {"setsid"}, {"command"},
+    {"builtin"}, {"exec", "a"}, {"nice", "n"}, {"ionice", "cnpPu"}, {"chrt", "TPD", 1}, {"taskset", "", 1},
+    {"timeout", "ks", 1}, {"time", "fo"}, {"stdbuf", "ioe"}, {"xargs", "aEILPdns"}, {"flock", "wEc", 1},
+    {"chroot", "", 1}, {"unshare", "SGRw"}, {"strace", "eopsSuEabIOPX"}, {"watch", "n"}, {"busybox"},
+    {"toybox"}, {"systemd-run", "pEuM"}, {"dbus-run-session"}, {"xvfb-run", "enfspw"},
+    {"parallel", "jNnLIaS"}, {"rlwrap"}, {"xterm"}, {"coproc"}, {"npx", "pc"}, {"script", "c", 1},
+    {"su", "c", 1}};
+// clang-format on
 
 constexpr std::string_view long_options_with_value =
     "--user --group --unset --chdir --signal --kill-after --adjustment --class --output --interval --jobs "
@@ -340,7 +315,7 @@ private:
         const std::string program = base_name(words[0].text);
         const Words arguments = words.subspan(1);
         if (const auto starter = std::ranges::find(starters, program, &Starter::name);
-            starter != starters.end())
+            starter != std::end(starters))
             add_started(place, *starter, arguments);
         else if (does(program, reads_commands))
             add_shell(place, arguments);
@@ -736,7 +711,7 @@ bool ReadLine::only_looks() const {
 
 bool runs_other_programs(std::string_view program) {
     return does(program, reads_commands | shows_shell) || is_interpreter(program) ||
-           std::ranges::find(starters, program, &Starter::name) != starters.end();
+           std::ranges::find(starters, program, &Starter::name) != std::end(starters);
 }
 
 fs::path path_in(const fs::path& folder, std::string_view word) {
@@ -754,15 +729,13 @@ std::vector<fs::path> files_matching(const fs::path& pattern, int& names_left) {
         std::vector<fs::path> inner;
         for (const fs::path& folder : found) {
             if (--names_left <= 0) break;
-            std::error_code unreadable;
             if (name.native().find_first_of("*?[") == std::string::npos) {
-                if (fs::exists(fs::symlink_status(folder / name, unreadable))) inner.push_back(folder / name);
+                if (name_is_taken(folder / name)) inner.push_back(folder / name);
                 continue;
             }
-            for (fs::directory_iterator entry(folder, unreadable), end;
-                 !unreadable && entry != end && --names_left > 0; entry.increment(unreadable))
-                if (fnmatch(name.c_str(), entry->path().filename().c_str(), FNM_PERIOD) == 0)
-                    inner.push_back(entry->path());
+            for (const fs::path& entry : entries_in(folder, std::size_t(names_left)))
+                if (--names_left > 0 && fnmatch(name.c_str(), entry.filename().c_str(), FNM_PERIOD) == 0)
+                    inner.push_back(entry);
         }
         found = std::move(inner);
     }

@@ -1,5 +1,7 @@
 #include "agent/safety/commands/names_as_options.h"
 
+#include "base/folder_entries.h"
+
 #include <algorithm>
 #include <fnmatch.h>
 #include <set>
@@ -33,12 +35,10 @@ bool means_more(std::string_view name) {
 
 std::optional<fs::path> option_among(const fs::path& folder, const std::string& pattern) {
     const std::string first = pattern.substr(0, pattern.find('/'));
-    std::error_code unreadable;
-    for (fs::directory_iterator entry(folder, unreadable), end; !unreadable && entry != end;
-         entry.increment(unreadable)) {
-        const std::string name = entry->path().filename();
-        if (means_more(name) && ::fnmatch(first.c_str(), name.c_str(), 0) == 0) return *entry;
-    }
+    for (const fs::path& entry : entries_in(folder))
+        if (const std::string name = entry.filename();
+            means_more(name) && ::fnmatch(first.c_str(), name.c_str(), 0) == 0)
+            return entry;
     return std::nullopt;
 }
 

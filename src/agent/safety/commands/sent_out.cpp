@@ -3,12 +3,12 @@
 #include "agent/safety/commands/programs.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
+#include "base/folder_entries.h"
 #include "base/text.h"
 #include "net/url.h"
 #include "platform/folders.h"
 
 #include <fmt/format.h>
-#include <sys/stat.h>
 
 #include <algorithm>
 #include <set>
@@ -167,6 +167,11 @@ private:
 // be given away.
 bool is_secret(const fs::path& path) {
     constexpr std::string_view hold_all_programs = ".config .local .cache share state";
+    const auto may_be_read_by_others = [](const fs::path& file) {
+        std::error_code gone;
+        const auto rights = fs::status(file, gone).permissions();
+        return gone || (rights & (fs::perms::group_read | fs::perms::others_read)) != fs::perms::none;
+    };
     const fs::path home = real_path(user_folder(UserFolder::home).value_or("/")), real = real_path(path);
     if (!path_within_dir(real, home) || real.extension() == ".pub") return false;
     fs::path place = home;
@@ -175,19 +180,16 @@ bool is_secret(const fs::path& path) {
         if (name.native().find_first_of("*?[") != std::string::npos) break;
         place /= name;
         is_hidden = is_hidden || (name != "." && name.native().starts_with('.'));
-        struct stat found {};
-        if (::stat(place.c_str(), &found) != 0) return false;
-        const bool is_the_users_alone = (found.st_mode & (S_IRGRP | S_IROTH)) == 0;
-        is_private = is_private || (is_the_users_alone && !is_listed(name.native(), hold_all_programs));
+        if (!is_there(place)) return false;
+        is_private =
+            is_private || (!may_be_read_by_others(place) && !is_listed(name.native(), hold_all_programs));
     }
-    std::error_code unreadable; // "~/.aws" may be open to others, and its keys not
-    for (fs::directory_iterator inner(place, unreadable), end;
-         is_hidden && !is_private && !unreadable && inner != end; inner.increment(unreadable)) {
-        struct stat found {};
-        is_private = ::stat(inner->path().c_str(), &found) == 0 && S_ISREG(found.st_mode) &&
-                     (found.st_mode & (S_IRGRP | S_IROTH)) == 0;
-    }
-    return is_hidden && is_private;
+    // "~/.aws" may be open to others, and its keys not.
+    return is_hidden &&
+           (is_private || std::ranges::any_of(entries_in(place), [&](const fs::directory_entry& inner) {
+                std::error_code gone;
+                return inner.is_regular_file(gone) && !may_be_read_by_others(inner);
+            }));
 }
 
 bool sends_mail(const PlainCommand& command) {

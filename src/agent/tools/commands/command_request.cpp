@@ -4,7 +4,7 @@
 #include "agent/safety/changed_paths.h"
 #include "agent/safety/commands/command_safety.h"
 #include "agent/safety/guard_rules.h"
-#include "agent/safety/python_modules.h"
+#include "agent/safety/outside_code.h"
 #include "agent/tools/commands/exit_codes.h"
 #include "base/file_names.h"
 #include "base/files.h"
