@@ -169,8 +169,11 @@ bool is_harmless(const GuardConfig& config, const ShellCommand& command, const f
 }
 
 // An allowed command brings no others along: for "npm test*", "npm test; rm -rf ../x" is still asked about,
-// unless a rule names the two together.
-bool is_allowed_command(const GuardConfig& config, std::string_view tool, const ReadLine& read) {
+// unless a rule names the two together. A harmless one passes beside it, but not where something speaks
+// against the line that only shows itself on the disk.
+enum class Beside { harmless, nothing };
+bool is_allowed_command(const GuardConfig& config, std::string_view tool, const ReadLine& read,
+                        Beside beside) {
     const std::string_view line = read.text();
     std::vector<std::string> patterns;
     bool matches_line = false, names_files = false;
@@ -193,26 +196,15 @@ bool is_allowed_command(const GuardConfig& config, std::string_view tool, const 
                };
                const bool is_named = commands.size() == 1 || std::ranges::any_of(patterns, names_it);
                return (is_named && (names_files || !writes_elsewhere(command, read.folder()))) ||
-                      is_harmless(config, command, read.folder());
+                      (beside == Beside::harmless && is_harmless(config, command, read.folder()));
            });
 }
 
-// For what only shows itself on the disk: no command passes as harmless beside one that a rule allows.
-bool is_allowed_word_for_word(const GuardConfig& config, std::string_view tool, const ToolCall& call) {
-    const auto is_named = [&](std::string_view text) {
-        return std::ranges::any_of(config.allow, [&](const std::string& rule) {
-            const auto pattern = guard_rule_pattern(rule, tool);
-            return pattern && (*pattern == "*" || glob_match(*pattern, text));
-        });
-    };
-    return std::ranges::all_of(line_of(call).written().commands,
-                               [&](const ShellCommand& command) { return is_named(command.text()); });
-}
-
 // What counts is where a path leads: "~/project/*" does not allow "~/project/../.bashrc".
-bool is_allowed(const GuardConfig& config, std::string_view tool, const ToolCall& call) {
+bool is_allowed(const GuardConfig& config, std::string_view tool, const ToolCall& call,
+                Beside beside = Beside::harmless) {
     std::string subject = call.subject();
-    if (runs_commands(call)) return is_allowed_command(config, tool, line_of(call));
+    if (runs_commands(call)) return is_allowed_command(config, tool, line_of(call), beside);
     std::optional<fs::path> real;
     if (const auto paths = call.paths(); !paths.empty() && subject.ends_with(paths.back())) {
         const std::string& written = paths.back();
@@ -332,8 +324,7 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
     }
     if (const std::string more = objection ? TRY(objection()) : ""; reason.empty() && !more.empty())
         if (const auto& [tool, call] = all.front();
-            !config.unrestricted && !(runs_commands(call) ? is_allowed_word_for_word(config, tool, call)
-                                                          : is_allowed(config, tool, call))) {
+            !config.unrestricted && !is_allowed(config, tool, call, Beside::nothing)) {
             to_ask = &all.front();
             reason = more;
         }
