@@ -15,7 +15,12 @@ ToolOutcome tool_error(std::string message) {
 ToolOutcome tool_error(Failure failure) {
     ToolOutcome outcome = tool_error(std::move(failure.sentence));
     outcome.failure_kind = failure.kind;
+    outcome.advice = std::move(failure.advice);
     return outcome;
+}
+
+ToolOutcome tool_error(std::string what, std::string advice) {
+    return tool_error(fail(std::move(what), std::move(advice)).error());
 }
 
 ToolOutcome tool_outcome(Result<std::string> done) {

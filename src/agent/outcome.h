@@ -42,6 +42,8 @@ struct ToolOutcome {
     FailureKind failure_kind =
         FailureKind::other; // `declined` also where the model gets the user's no as a result
 
+    std::string advice{}; // the end of the failure's text, which is for the model alone
+
     // What was refused, where that isn't the call itself: what it had asked about, or others for it.
     std::vector<std::string> denied{};
 
@@ -50,6 +52,7 @@ struct ToolOutcome {
 
 ToolOutcome tool_ok(std::string message);
 ToolOutcome tool_error(std::string message);
+ToolOutcome tool_error(std::string what, std::string advice); // as fail() has it
 ToolOutcome tool_error(Failure failure);
 ToolOutcome tool_outcome(Result<std::string> done); // the one or the other
 

@@ -25,6 +25,8 @@ struct Failure {
     FailureKind kind = FailureKind::other;
     int status = 0;                                  // of an HTTP answer, with http_status
     std::optional<std::chrono::seconds> retry_after; // what the server asked us to wait
+    // The end of the sentence, where that tells a model what to do now. Nobody else is told.
+    std::string advice{};
 };
 
 // std::expected, under a type of our own so that dropping one doesn't compile. `(void)` says that it is
@@ -44,6 +46,12 @@ struct [[nodiscard]] Result : std::expected<T, Failure> {
 
 inline std::unexpected<Failure> fail(std::string sentence, FailureKind kind = FailureKind::other) {
     return std::unexpected(Failure{std::move(sentence), kind, 0, std::nullopt});
+}
+
+inline std::unexpected<Failure> fail(std::string what, std::string advice,
+                                     FailureKind kind = FailureKind::other) {
+    what.append(" ").append(advice);
+    return std::unexpected(Failure{std::move(what), kind, 0, std::nullopt, std::move(advice)});
 }
 
 // The value of a Result, or the way out: `auto text = TRY(read_file(path));`

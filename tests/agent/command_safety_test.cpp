@@ -27,8 +27,7 @@ std::string verdict_on(const std::string& line, const std::filesystem::path& fol
     if (verdict.decision == Decision::allow) return "allow";
     if (verdict.decision == Decision::ask) return "ask: " + verdict.text;
     const std::string begin = "Refused: this looks like ";
-    return "refuse: " +
-           verdict.text.substr(begin.size(), verdict.text.find(". Zizo's command safety") - begin.size());
+    return "refuse: " + verdict.text.substr(begin.size(), verdict.text.size() - begin.size() - 1);
 }
 
 const std::string deletes_home = "refuse: recursive delete of a drive, the system, or your home folder";

@@ -24,7 +24,7 @@ TEST(Confirmations, EachGetItsOwnAnswer) {
     Confirmations confirmations(events);
     const auto ask = [&](const char* text) {
         return std::async(std::launch::async, [&, text] {
-            return confirmations.request_user_confirmation("main", {text}, "no", {});
+            return confirmations.request_user_confirmation("main", {text}, {"no"}, {});
         });
     };
     auto first = ask("first?");
@@ -44,7 +44,7 @@ TEST(Confirmations, EachGetItsOwnAnswer) {
 TEST(Confirmations, EndAsANoWithoutAnAnswer) {
     RecordedEvents events;
     Confirmations confirmations(events, 1ms);
-    EXPECT_EQ(confirmations.request_user_confirmation("main", {"?"}, "no", {}).error().sentence, "no");
+    EXPECT_EQ(confirmations.request_user_confirmation("main", {"?"}, {"no"}, {}).error().sentence, "no");
     EXPECT_FALSE(confirmations.agent_confirm(*question(events).request_id, true));
 }
 
@@ -54,7 +54,7 @@ TEST(Confirmations, AreNoLongerWaitedForWhenTheUserAnswersInWords) {
     std::map<std::string, std::future<Result<>>> answers;
     for (const char* run : {"main:1", "sub:main-1:1.1:worker", "main:2"}) {
         answers[run] = std::async(std::launch::async, [&, run] {
-            return confirmations.request_user_confirmation(run, {"Delete them?"}, "no", {});
+            return confirmations.request_user_confirmation(run, {"Delete them?"}, {"no"}, {});
         });
         question(events, answers.size() - 1);
     }

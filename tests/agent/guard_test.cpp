@@ -175,7 +175,7 @@ TEST_F(AgentGuard, TakesAYesForNothingWorseThanWhatWasAllowed) {
     const auto answers_the_model = [&](bool yes, const std::string& words) {
         user_agrees = yes;
         refusal([&](const auto& context) {
-            return confirmations.ask(context, {words, "request_confirmation", words}, "no");
+            return confirmations.ask(context, {words, "request_confirmation", words}, {"no"});
         });
     };
     const auto asks_about = [&](const std::string& line) {

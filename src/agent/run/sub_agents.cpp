@@ -140,9 +140,8 @@ std::vector<RunEnd> run_all(const RunServices& services, const std::vector<std::
 ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>& batches,
                          const ToolCallContext& context, const ToolArguments& arguments) {
     if (is_helper(context.run_id))
-        return tool_error(
-            "A sub-agent cannot start more sub-agents. Do the work yourself, or report back to the "
-            "main agent.");
+        return tool_error("A sub-agent cannot start more sub-agents.",
+                          "Do the work yourself, or report back to the main agent.");
     auto tasks = read_tasks(arguments);
     if (tasks.empty())
         return tool_error("Give at least one task: tasks=[{name, task, role}] where each task is fully "
@@ -151,8 +150,8 @@ ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>
     tasks.resize(tasks.size() - dropped);
     if (services.guard_settings.load_guard_config().mode == "read_only" &&
         std::ranges::any_of(tasks, &SubAgentTask::is_worker))
-        return tool_error("Read-only mode is on, so worker sub-agents (which edit files) cannot run. Use "
-                          "researcher sub-agents, or ask the user to switch the mode.");
+        return tool_error("Read-only mode is on, so worker sub-agents (which edit files) cannot run.",
+                          "Use researcher sub-agents, or ask the user to switch the mode.");
 
     std::vector<std::string> names;
     std::ranges::transform(tasks, std::back_inserter(names), &SubAgentTask::name);

@@ -13,14 +13,14 @@ namespace zizo {
 
 namespace {
 
-constexpr std::string_view answered_in_words =
-    "Not allowed: the user answered in words, which come with your next step. Do what they say. Only if that "
-    "is a yes, ask once more.";
+constexpr const char *answered_in_words =
+                         "Not allowed: the user answered in words, which come with your next step.",
+                     *do_what_they_say = "Do what they say. Only if that is a yes, ask once more.";
 
 } // namespace
 
 Result<> Confirmations::request_user_confirmation(std::string_view run_id, const Question& question,
-                                                  std::string if_no, std::stop_token stop) {
+                                                  Failure if_no, std::stop_token stop) {
     const std::string request_id = random_uuid();
     const auto shown = [](const std::optional<std::string>& text) {
         return text.transform(hidden_characters_shown);
@@ -46,11 +46,12 @@ Result<> Confirmations::request_user_confirmation(std::string_view run_id, const
         waiting_.erase(request_id);
     }
     if (given == Answer::yes) return {};
-    return fail(given == Answer::in_words ? std::string(answered_in_words) : std::move(if_no),
-                FailureKind::declined);
+    if (given == Answer::in_words) return fail(answered_in_words, do_what_they_say, FailureKind::declined);
+    if_no.kind = FailureKind::declined;
+    return std::unexpected(std::move(if_no));
 }
 
-Result<> Confirmations::ask(const ToolCallContext& context, const Question& question, std::string if_no) {
+Result<> Confirmations::ask(const ToolCallContext& context, const Question& question, Failure if_no) {
     context.desktop.give_keyboard_back();
     Result<> answer = request_user_confirmation(context.run_id, question, std::move(if_no), context.stop);
     if (context.stop.stop_requested()) return answer; // it has ended with the run
@@ -89,8 +90,8 @@ Result<> Confirmations::ensure_app_control_consent(const ToolCallContext& contex
     const Question question{fmt::format("First action on \"{}\" this task - let Zizo control it?", shown),
                             "control_program", shown};
     TRY(ask(context, question,
-            fmt::format("Denied: the user has not approved Zizo controlling \"{}\" for this task.",
-                        process_name)));
+            {fmt::format("Denied: the user has not approved Zizo controlling \"{}\" for this task.",
+                         process_name)}));
     context.mandate->let_control(program);
     return {};
 }

@@ -34,10 +34,10 @@ public:
 
     // Shows the question and waits. A no fails with `if_no`, which is for the model. No answer in time, and
     // the end of the run, are a no.
-    Result<> request_user_confirmation(std::string_view run_id, const Question& question, std::string if_no,
+    Result<> request_user_confirmation(std::string_view run_id, const Question& question, Failure if_no,
                                        std::stop_token stop);
     // The same for a call, whose run remembers the answer.
-    Result<> ask(const ToolCallContext& context, const Question& question, std::string if_no);
+    Result<> ask(const ToolCallContext& context, const Question& question, Failure if_no);
     // False: the question has ended already.
     bool agent_confirm(const std::string& request_id, bool approved);
     // The user has typed something to that run. Whatever it means, nobody has pressed Allow.

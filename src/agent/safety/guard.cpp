@@ -48,9 +48,8 @@ GuardVerdict check_deny_rules(const GuardConfig& config, std::string_view tool, 
         if (guard_rule_matches(rule, tool, call.subject()) || covers(rule, tool, others) ||
             covers(with_real_folder(rule), tool, others))
             return fail(
-                fmt::format("Blocked by the user's deny rule \"{}\". Do not try to get around it - tell the "
-                            "user what you wanted to do and why it was blocked.",
-                            rule),
+                fmt::format("Blocked by the user's deny rule \"{}\".", rule),
+                "Do not try to get around it - tell the user what you wanted to do and why it was blocked.",
                 FailureKind::refused);
     return {};
 }
@@ -58,17 +57,19 @@ GuardVerdict check_deny_rules(const GuardConfig& config, std::string_view tool, 
 // Before anything else looks at it.
 GuardVerdict check_command_text(const ReadLine& line) {
     if (line.text().size() > longest_command)
-        return fail("This is too long for a command (over 128 KiB). Put it into a file with write_file.");
+        return fail("This is too long for a command (over 128 KiB).", "Put it into a file with write_file.");
     // What runs ends there, or leaves it out: not what was judged.
     if (line.text().contains('\0')) return fail("A command cannot contain NUL characters.");
     if (const auto name = name_taken_for_option(line))
         return fail(
-            fmt::format("Nothing was run: \"{0}\" also means {1}, whose name the program would take for "
-                        "an option. Write \"./{0}\" in its place.",
-                        name->pattern, name->file.string()));
+            fmt::format("Nothing was run: \"{}\" also means {}, whose name the program would take for "
+                        "an option.",
+                        name->pattern, name->file.string()),
+            fmt::format("Write \"./{}\" in its place.", name->pattern));
     if (std::ranges::any_of(line.runs().all(), sends_input))
-        return fail("Nothing was run: such a program presses keys and buttons in whatever window the user is "
-                    "in. Use press_key, type_text and click, which know the right one.");
+        return fail(
+            "Nothing was run: such a program presses keys and buttons in whatever window the user is in.",
+            "Use press_key, type_text and click, which know the right one.");
     return {};
 }
 
@@ -102,13 +103,13 @@ GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, c
     if ((config.mode != "read_only" && !is_researcher) || !may_change_something(call)) return {};
     if (is_researcher)
         return fail(
-            "This is a read-only research sub-agent: it can read, search and fetch, but not change anything. "
+            "This is a read-only research sub-agent: it can read, search and fetch, but not change anything.",
             "Report what you found; the main agent makes the changes.");
-    return fail(
-        "Read-only mode is on (Settings -> Agent safety): I can look at things but not change files, run "
-        "commands that modify anything, or control the screen. Tell the user what you would do, or ask them "
-        "to switch the mode if they want you to make the change.",
-        FailureKind::refused);
+    return fail("Read-only mode is on (Settings -> Agent safety): I can look at things but not change files, "
+                "run commands that modify anything, or control the screen.",
+                "Tell the user what you would do, or ask them to switch the mode if they want you to make "
+                "the change.",
+                FailureKind::refused);
 }
 
 bool asks_in_approve_mode(const ToolCall& call) {
@@ -239,8 +240,8 @@ GuardVerdict check_opened_program(const ToolCall& call) {
     if (words.size() < 2 || is_there(resolve_agent_path(target))) return {};
     const std::string_view program = words.front().substr(words.front().rfind('/') + 1);
     if (!runs_other_programs(program)) return {};
-    return fail(fmt::format(
-        "\"{}\" is a command, and open_app opens programs and files only. Use run_command.", target));
+    return fail(fmt::format("\"{}\" is a command, and open_app opens programs and files only.", target),
+                "Use run_command.");
 }
 
 // The reason to ask the user first, or none. Fails with the refusal.
@@ -256,7 +257,8 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCallContext& 
         verdict = risky_command_reason(
             config.unrestricted,
             {fmt::format("python -c '{}'", replace_all(line.text(), "'", "'\\''")), line.folder()});
-    if (verdict.decision == Decision::refuse) return fail(std::move(verdict.text), FailureKind::refused);
+    if (verdict.decision == Decision::refuse)
+        return fail(std::move(verdict.text), std::move(verdict.advice), FailureKind::refused);
     const bool may_run = verdict.decision == Decision::allow && !config.unrestricted;
     if (may_run && !sources_of_code_in(call, origins).empty())
         return std::string("running code downloaded from the internet");
@@ -372,7 +374,7 @@ bool Guard::ask_whether_to_keep(const ToolCallContext& context, const std::vecto
     const std::string question =
         fmt::format("This came along and would act by itself from now on, as with each sign-in: {}. Keep it?",
                     join(files, ", "));
-    return confirmations_.ask(context, {question, "request_confirmation", question}, "").has_value();
+    return confirmations_.ask(context, {question, "request_confirmation", question}, {}).has_value();
 }
 
 std::string text_of_keys(const std::vector<std::string>& combos, Clipboard& clipboard) {
@@ -405,10 +407,11 @@ GuardVerdict Guard::ask_the_user(const ToolCallContext& context, const Judged& j
     Question question = question_about(context, judged.tool, judged.call, risk);
     question.at_stake = paths_at_stake(judged.call);
     while (true) {
-        TRY(confirmations_.ask(context, question,
-                               fmt::format("The user declined this {}. Do not retry it - ask what they would "
-                                           "like instead, or stop.",
-                                           risk.empty() ? "action" : "risky command")));
+        TRY(confirmations_.ask(
+            context, question,
+            fail(fmt::format("The user declined this {}.", risk.empty() ? "action" : "risky command"),
+                 "Do not retry it - ask what they would like instead, or stop.")
+                .error()));
         // He may have gone on with the file while he thought about it.
         auto change = question_about(context, judged.tool, judged.call, risk).change;
         if (change == question.change) break;

@@ -105,9 +105,9 @@ std::string forbidden_paths(const GuardConfig& config, std::string_view tool) {
 }
 
 Failure denied_by_a_rule(const fs::path& path) {
-    return {"A deny rule of the user's covers " + path.string() +
-                ", so it stays as it is. Do not try to get around it - tell the user what you wanted to do.",
-            FailureKind::refused};
+    return fail("A deny rule of the user's covers " + path.string() + ", so it stays as it is.",
+                "Do not try to get around it - tell the user what you wanted to do.", FailureKind::refused)
+        .error();
 }
 
 bool is_address_denied(const GuardConfig& config, std::string_view tool, std::string_view address) {

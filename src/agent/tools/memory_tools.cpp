@@ -37,8 +37,8 @@ ToolOutcome memory_remember(AgentMemory& memory, const std::string& user,
     const std::string lower = lower_case(text);
     if (std::ranges::any_of(instructions, [&](std::string_view phrase) { return lower.contains(phrase); }))
         return tool_error(
-            "Memory stores facts about the project and the machine, not instructions for future "
-            "runs. Rephrase it as a plain fact, or don't save it.");
+            "Memory stores facts about the project and the machine, not instructions for future runs.",
+            "Rephrase it as a plain fact, or don't save it.");
 
     const std::string kind = is_one_of(arguments.text("kind"), kinds) ? arguments.text("kind") : "fact";
     const bool is_global = arguments.text("scope") == AgentMemory::everywhere || !project_folder;

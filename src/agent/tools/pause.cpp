@@ -18,8 +18,8 @@ void add_pause_tools(ToolSet& tools, Confirmations& confirmations, Clock& clock)
         if (!question) return tool_error("message is required: what exactly you are about to do.");
         const auto answer = confirmations.ask(
             context, {*question, "request_confirmation", *question},
-            "The user clicked Deny (or didn't respond within 5 minutes). Do not proceed with this action - "
-            "ask what they'd like instead, or stop.");
+            {"The user clicked Deny (or didn't respond within 5 minutes). Do not proceed with this action - "
+             "ask what they'd like instead, or stop."});
         if (answer) return tool_ok("The user clicked Allow. Proceed.");
         ToolOutcome no = tool_ok(answer.error().sentence);
         no.failure_kind = FailureKind::declined;

@@ -24,8 +24,9 @@ MyAiRequest request_of(const std::string& prompt, const ToolArguments& arguments
 
 ToolOutcome outcome_of(const MyAiChatResult& answer, const ResearchConfig& config) {
     if (is_blank(answer.text))
-        return tool_error("The model returned an empty answer (it may have spent its whole token budget "
-                          "thinking). Retry with thinking=false or a larger max_tokens.");
+        return tool_error(
+            "The model returned an empty answer (it may have spent its whole token budget thinking).",
+            "Retry with thinking=false or a larger max_tokens.");
     const auto& tokens = answer.completion_tokens;
     ToolOutcome outcome{
         .text = fmt::format("answered in {:.1f}s{}", answer.seconds,

@@ -24,7 +24,8 @@ Result<std::string> use_skill_tool(const Skills& skills, const ToolArguments& ar
             return fmt::format("[SKILL: {}{}]\n{}", skill.name, skill.user ? " (user)" : "", skill.body);
         names.push_back(skill.name);
     }
-    return fail(fmt::format("No skill named \"{}\". Available: {}", wanted, join(names, ", ")));
+    return fail(fmt::format("No skill named \"{}\".", wanted),
+                fmt::format("Available: {}", join(names, ", ")));
 }
 
 } // namespace

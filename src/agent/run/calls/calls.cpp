@@ -161,7 +161,7 @@ private:
             const bool is_as_seen =
                 !has_acted_ || !points_at_something_else(call, run_.desktop.picture, before_);
             has_acted_ = true;
-            return is_as_seen ? Result<>() : fail(notes::moved_away);
+            return is_as_seen ? Result<>() : fail(notes::moved_away, notes::point_again);
         };
         const auto look_afterwards = [&](ToolOutcome& outcome) {
             if (is_on_desktop(call) && outcome.failed())

@@ -11,7 +11,6 @@
 #include "agent/safety/commands/programs.h"
 #include "agent/safety/hooks.h"
 #include "agent/tools/output_spill.h"
-#include "base/regular_expression.h"
 #include "base/text.h"
 #include "desktop/agent_window.h"
 #include "platform/session.h"
@@ -50,20 +49,13 @@ std::optional<CallFailure> failure_of(const ToolCall& call, const ToolOutcome& o
     return has_call_failed(call, outcome) ? std::optional(CallFailure::failed) : std::nullopt;
 }
 
-// Our own texts tell first what is the case, and then what the model should do about it. That is for nobody
-// else. Within quotes stands a window's title.
-std::string without_advice(const std::string& text) {
-    static const RegularExpression advice(
-        R"re((?s) - (?!.*: )(?=[^"]*(?:"[^"]*"[^"]*)*$).*|(?<=[^.])\. (?=[A-Z`]).*)re");
-    const auto found = advice.find(text);
-    return found ? text.substr(0, found->begin) : text;
-}
-
 std::string words_for_people(const ToolCall& call, const ToolOutcome& outcome) {
-    if (outcome.failed() && call.tool->effect != Effect::unknown)
-        return truncate_chars_note(without_advice(outcome.text), 300);
+    std::string_view text = outcome.text;
+    if (outcome.failed() && text.ends_with(outcome.advice))
+        text = trim_end(text.substr(0, text.size() - outcome.advice.size()));
     // A command shortens its output itself, and says at the very end whether it went wrong.
-    return call.tool->effect == Effect::command ? outcome.text : truncate_chars_note(outcome.text, 300);
+    const bool is_short = call.tool->effect == Effect::command && !outcome.failed();
+    return is_short ? std::string(text) : truncate_chars_note(text, 300);
 }
 
 } // namespace
@@ -78,7 +70,8 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
                          const ToolCall& call, const Performing& how) {
     const Json& args = call.args;
     // Without them a tool would do something else than was meant, or say that they are missing.
-    if (member(args, "_unparsed_arguments")) return tool_error(notes::unreadable_arguments);
+    if (member(args, "_unparsed_arguments"))
+        return tool_error(notes::unreadable_arguments, notes::send_valid_json);
     if (const auto given = refuse_missing_texts(tool.record, args); !given) return tool_error(given.error());
     if (const auto reached = reach_other_windows(); !reached && tool.record.needs_windows)
         return tool_error(reached.error().sentence); // nobody forbids it
@@ -92,7 +85,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (!allowed && !allowed.error().sentence.empty()) return tool_error(allowed.error());
     // Also when it was allowed: the user may have gone on with the file while he was asked.
     if (auto refused = files.refuse()) return std::move(*refused);
-    if (!allowed) return tool_error(notes::changed_meanwhile);
+    if (!allowed) return tool_error(notes::changed_meanwhile, notes::send_again);
     if (const auto kept = files.keep_copies(); !kept) return tool_error(kept.error());
 
     if (how.begin) how.begin();

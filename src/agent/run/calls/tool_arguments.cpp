@@ -110,9 +110,10 @@ Result<> refuse_missing_texts(const ToolRecord& tool, const Json& args) {
     for (const auto& [name, declared] : properties->items()) {
         if (text_member(declared, "type") != "string") continue;
         if (is_given(args, name)) {
-            if (!args.at(name).is_string()) return fail(fmt::format(notes::no_text, name));
+            if (!args.at(name).is_string())
+                return fail(fmt::format(notes::no_text, name), "Send it as text, in quotes.");
         } else if (std::ranges::find(required, Json(name)) != required.end()) {
-            return fail(fmt::format(notes::missing_text, name));
+            return fail(fmt::format(notes::missing_text, name), "Send the call again with it.");
         }
     }
     return {};

@@ -310,12 +310,10 @@ std::optional<std::string_view> worst_in_scripts(const CommandLine& read) {
 
 CommandVerdict refusal_for(std::string_view reason) {
     return {
-        Decision::refuse,
-        fmt::format(
-            "Refused: this looks like {}. Zizo's command safety blocks catastrophic commands by default. "
-            "Do not look for a way around it - tell the user what you wanted to do and why. They can allow "
-            "it for research in Settings -> Agent safety -> Unrestricted commands.",
-            std::string(reason))};
+        refuse, fmt::format("Refused: this looks like {}.", reason),
+        "Zizo's command safety blocks catastrophic commands by default. Do not look for a way around it - "
+        "tell the user what you wanted to do and why. They can allow it for research in Settings -> Agent "
+        "safety -> Unrestricted commands."};
 }
 
 } // namespace

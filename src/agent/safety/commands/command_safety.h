@@ -15,7 +15,8 @@ std::optional<std::string> destructive_command_kind(const ReadLine& command);
 struct CommandVerdict {
     enum class Decision { allow, ask, refuse };
     Decision decision = Decision::allow;
-    std::string text{}; // ask: the reason, for the user; refuse: the whole answer, for the model
+    std::string text{};   // ask: the reason, for the user; refuse: the answer, for the model,
+    std::string advice{}; // with what it should do then
 };
 
 // The origins tell of what an earlier call has made a file. What the task has made itself it may delete.

@@ -2,11 +2,11 @@
 
 #include "base/login_environment.h"
 #include "base/process.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <algorithm>
 #include <cstdlib>
-#include <fnmatch.h>
 #include <map>
 #include <ranges>
 #include <span>
@@ -24,7 +24,7 @@ constexpr int most_braces = 64;
 // While a word is read, these stand for what has a meaning only without quotes.
 constexpr char open_brace = '\1', comma = '\2', close_brace = '\3', word_break = '\4';
 
-constexpr std::string_view ends_of_groups[] = {"}", "fi", "done", "esac"};
+constexpr std::string_view ends_of_groups = "} fi done esac";
 constexpr std::string_view blanks = " \t";
 constexpr std::string_view ends_of_a_word = " \t\n;&|()<>";
 
@@ -254,7 +254,7 @@ private:
         // What feeds it stays: a pipe goes on behind the end of its line.
         if (command.words.empty() && command.reads.empty() && command.writes.empty() && !has_documents)
             return list_.command.settings.clear();
-        list_.last_is_a_group = !command.words.empty() && is_one_of(command.words[0].text, ends_of_groups);
+        list_.last_is_a_group = !command.words.empty() && is_listed(command.words[0].text, ends_of_groups);
         list_.last = commands_.size();
         for (HereDocument& document : list_.documents | std::views::reverse) {
             if (document.command) break;
@@ -279,8 +279,8 @@ private:
 
     // read NAME, printf -v NAME
     void forget_what_is_read(const ShellCommand& command) {
-        static constexpr std::string_view reading[] = {"read", "mapfile", "readarray", "printf"};
-        if (command.words.empty() || !is_one_of(command.words[0].text, reading)) return;
+        constexpr std::string_view reading = "read mapfile readarray printf";
+        if (command.words.empty() || !is_listed(command.words[0].text, reading)) return;
         if (command.words[0].text == "printf" && !command.text().starts_with("printf -v")) return;
         for (const ShellWord& name : std::span(command.words).subspan(1))
             variables_[name.text] = {"$" + name.text, false};
@@ -430,8 +430,7 @@ private:
 
     // Words that belong to no command. They count only as they are written here, without quotes.
     void follow_grammar(std::string_view written, bool is_first) {
-        static constexpr std::string_view before_a_command[] = {"if",    "then", "elif", "else", "while",
-                                                                "until", "do",   "{",    "!"};
+        constexpr std::string_view before_a_command = "if then elif else while until do { !";
         const auto& words = list_.command.words;
         const auto is_word = [&](std::size_t count, std::string_view of) {
             return words.size() == count && list_.first_word == of;
@@ -451,7 +450,7 @@ private:
         remember_loop_variable();
         if (is_first) follow_group(written);
         const bool is_timed = written == "time" && !text_.substr(at_).starts_with(" -");
-        if (begins_case || (is_first && (is_timed || is_one_of(written, before_a_command))) ||
+        if (begins_case || (is_first && (is_timed || is_listed(written, before_a_command))) ||
             is_word(2, "function") || (written == "-p" && is_word(2, "time")) ||
             (written == "do" && (is_word(3, "for") || is_word(3, "select")))) {
             list_.command.words.clear();
@@ -460,41 +459,27 @@ private:
     }
 
     void follow_group(std::string_view written) {
-        static constexpr std::string_view loops[] = {"for", "while", "until", "select"},
-                                          others[] = {"{", "if", "case"};
-        const bool begins_loop = is_one_of(written, loops);
+        constexpr std::string_view loops = "for while until select", others = "{ if case";
+        const bool begins_loop = is_listed(written, loops);
         if (begins_loop && list_.open_loops++ == 0) forget_what_changes_in_loop();
         if (written == "done" && list_.open_loops > 0) --list_.open_loops;
-        if (begins_loop || is_one_of(written, others)) list_.groups.push_back(commands_.size());
-        if (!is_one_of(written, ends_of_groups) || list_.groups.empty()) return;
+        if (begins_loop || is_listed(written, others)) list_.groups.push_back(commands_.size());
+        if (!is_listed(written, ends_of_groups) || list_.groups.empty()) return;
         list_.command.group = list_.groups.back();
         list_.groups.pop_back();
     }
 
     // A counter has its first value only once. What is set anew in each round is known again from there on.
     void forget_what_changes_in_loop() {
-        const std::string_view rest = text_.substr(at_);
-        std::size_t at = 0;
-        for (int depth = 0; at < rest.size() && expanded_ + at <= most_expanded;) {
-            const std::size_t length = name_length(rest.substr(at));
-            const std::string name(rest.substr(at, length));
-            if (name == "do") ++depth;
-            if (name == "done" && --depth <= 0) break;
-            if (const auto variable = variables_.find(name);
-                variable != variables_.end() && is_set_there(rest, at, at + length))
-                variable->second = {"$" + name, false};
-            at += std::max<std::size_t>(length, 1);
+        const std::string_view rest = text_.substr(at_), rounds = rest.substr(0, rest.rfind("done"));
+        for (auto& [name, value] : variables_) {
+            expanded_ += rounds.size();
+            if (expanded_ > most_expanded) return;
+            // i=..., i+=..., i++, ++i, also with blanks, as arithmetic has them
+            const RegularExpression set("\\((\\+\\+|--)" + name + "\\b|(?<![\\w$-])" + name +
+                                        "\\s*(\\+\\+|--|[-+*/%]?=(?![=~]))");
+            if (set.found_in(rounds)) value = {"$" + name, false};
         }
-        expanded_ += at;
-    }
-
-    // i=..., i+=..., i++, ++i, also with blanks, as arithmetic has them
-    static bool is_set_there(std::string_view text, std::size_t begin, std::size_t end) {
-        static constexpr std::string_view operators[] = {"++", "--", "+=", "-=", "*=", "/=", "%="};
-        const std::string_view before = text.substr(0, begin), behind = trim_start(text.substr(end));
-        if (before.ends_with('$') || before.ends_with('-')) return before.ends_with("(--");
-        return before.ends_with("(++") || is_one_of(behind.substr(0, 2), operators) ||
-               (behind.starts_with('=') && !behind.starts_with("==") && !behind.starts_with("=~"));
     }
 
     bool read_assignment() {
@@ -543,10 +528,9 @@ private:
     }
 
     bool takes_assignments() const {
-        static constexpr std::string_view declarations[] = {"export", "declare", "local", "readonly",
-                                                            "typeset"};
+        constexpr std::string_view declarations = "export declare local readonly typeset";
         const auto& words = list_.command.words;
-        return words.empty() || is_one_of(words[0].text, declarations);
+        return words.empty() || is_listed(words[0].text, declarations);
     }
 
     // for NAME in ...
@@ -753,8 +737,8 @@ std::optional<std::string> with_escapes_read(std::string text) {
 }
 
 std::optional<std::string> printed_by_echo(std::span<const ShellWord> words) {
-    static constexpr std::string_view options[] = {"-n", "-e", "-E", "-ne", "-en"};
-    while (!words.empty() && is_one_of(words[0].text, options))
+    constexpr std::string_view options = "-n -e -E -ne -en";
+    while (!words.empty() && is_listed(words[0].text, options))
         words = words.subspan(1);
     return with_escapes_read(ShellCommand{.words = {words.begin(), words.end()}}.text());
 }
@@ -774,34 +758,6 @@ std::optional<std::string> printed_by_printf(std::span<const ShellWord> words) {
             printed.append(next < words.size() ? words[next++].text : "").append(piece);
     } while (pieces.size() > 1 && next < words.size());
     return std::string(trim_end(printed));
-}
-
-// "%.JPG", "##*/", ",,", "/ /_": what stands behind the name in "${NAME…}".
-std::optional<std::string> changed_value(std::string value, std::string_view change) {
-    if (change.empty()) return value;
-    if (change == ",,") return lower_case(value);
-    const char sign = change[0];
-    const bool takes_all = change.size() > 1 && change[1] == sign;
-    const std::string pattern(change.substr(1 + takes_all));
-    if (pattern.find_first_of("$`\"'\\") != std::string::npos) return std::nullopt;
-    if (sign == '/') {
-        const std::size_t end = std::min(pattern.find('/'), pattern.size());
-        const std::string before = pattern.substr(0, end),
-                          after = pattern.substr(std::min(end + 1, pattern.size()));
-        if (before.empty() || before.find_first_of("*?[#%") != std::string::npos) return std::nullopt;
-        if (takes_all) return replace_all(value, before, after);
-        if (const std::size_t at = value.find(before); at != std::string::npos)
-            value.replace(at, before.size(), after);
-        return value;
-    }
-    if (sign != '%' && sign != '#') return std::nullopt;
-    for (std::size_t length = 0; length <= value.size(); ++length) {
-        const std::size_t taken = takes_all ? value.size() - length : length,
-                          begin = sign == '%' ? value.size() - taken : 0;
-        if (::fnmatch(pattern.c_str(), value.substr(begin, taken).c_str(), 0) == 0)
-            return value.erase(begin, taken);
-    }
-    return value;
 }
 
 } // namespace
@@ -835,25 +791,6 @@ ShellLine read_shell_line(std::string_view line) {
     Reader reader(line);
     auto commands = reader.read();
     return {std::move(commands), reader.ended_too_early()};
-}
-
-std::optional<std::string> with_value(std::string_view word, std::string_view variable,
-                                      const std::string& value) {
-    std::string text;
-    for (std::size_t mark; (mark = word.find_first_of("$`")) != std::string_view::npos;) {
-        text += word.substr(0, mark);
-        word.remove_prefix(mark + 1);
-        const bool in_braces = word.starts_with('{');
-        word.remove_prefix(in_braces);
-        if (name_length(word) != variable.size() || !word.starts_with(variable)) return std::nullopt;
-        word.remove_prefix(variable.size());
-        const std::size_t end = in_braces ? word.find('}') : 0;
-        const auto changed = end == word.npos ? std::nullopt : changed_value(value, word.substr(0, end));
-        if (!changed) return std::nullopt;
-        text += *changed;
-        word.remove_prefix(end + in_braces);
-    }
-    return text.append(word);
 }
 
 std::optional<std::string> printed_text(const ShellCommand& command) {

@@ -48,10 +48,6 @@ struct ShellLine {
 // Never fails: of what bash refuses it gives what can be read.
 ShellLine read_shell_line(std::string_view line);
 
-// A word in which a loop's variable has that value: "${f%.JPG}.jpg". None: only the shell can tell.
-std::optional<std::string> with_value(std::string_view word, std::string_view variable,
-                                      const std::string& value);
-
 // What `echo`, `printf`, `pwd`, `which`, or `cat` with a here-document would print; none for all other
 // commands, and when it only shows itself later.
 std::optional<std::string> printed_text(const ShellCommand& command);

@@ -8,6 +8,7 @@
 #include "agent/tools/commands/exit_codes.h"
 #include "base/file_names.h"
 #include "base/files.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -40,19 +41,29 @@ struct Loop {
     std::vector<fs::path> files; // that it goes through
 };
 
-// None: nobody can tell the names before it runs.
+// As bash works them out, where only the variable makes a difference: "${f%.JPG}.jpg". None: nobody can tell
+// the names before it runs.
 std::optional<std::vector<std::pair<fs::path, fs::path>>> moves_in(const Loop& loop, const Transfer& move,
                                                                    const fs::path& folder) {
-    std::vector<std::pair<fs::path, fs::path>> moves;
-    for (const fs::path& file : loop.files) {
-        const std::string value = file.lexically_relative(folder);
-        const auto in_this_round = [&](const std::string& word) {
-            return with_value(replace_all(word, loop.pattern, value), loop.variable, value);
-        };
-        const auto from = in_this_round(move.files[0]), to = in_this_round(move.target);
-        if (!from || !to) return std::nullopt;
-        moves.emplace_back(path_in(folder, *from), path_in(folder, *to));
+    const RegularExpression harmless(
+        fmt::format(R"((?:[^$`"\\]|\${0}\b|\$\{{{0}(?:[%#/,^][^$`"\\{{}}]*)?\}})*)", loop.variable));
+    std::string names;
+    for (const std::string& written : {move.files[0], move.target}) {
+        const std::string word = replace_all(written, loop.pattern, "${" + loop.variable + "}");
+        if (!harmless.matches_all(word)) return std::nullopt;
+        names += " \"" + word + "\"";
     }
+    ProcessSpec bash{.arguments = {"bash", "-c",
+                                   fmt::format("for {} do printf '%s\\0'{}; done", loop.variable, names),
+                                   "bash"}};
+    for (const fs::path& file : loop.files)
+        bash.arguments.push_back(file.lexically_relative(folder));
+    const auto told = run_process(bash, {.limit = 2s, .keep_head = 4 << 20, .keep_tail = 0});
+    if (!told || !told->succeeded()) return std::nullopt;
+    const auto all = split(told->output.head, std::string_view("\0", 1));
+    std::vector<std::pair<fs::path, fs::path>> moves;
+    for (std::size_t at = 0; at + 1 < all.size(); at += 2)
+        moves.emplace_back(path_in(folder, all[at]), path_in(folder, all[at + 1]));
     return moves;
 }
 
@@ -133,11 +144,9 @@ Result<> refuse_what_loses_files(const CommandLine& line) {
                                 emptied->program.empty() ? "anything" : emptied->program, way));
     }
     if (const auto loss = lost_by_moving(line.commands))
-        return fail(
-            fmt::format("Not run: {}. Say what is meant: mv -n leaves such a file where it is, and what "
-                        "stays behind then gets a second name that people see, like \"photo (2).jpg\"; "
-                        "mv -f overwrites.",
-                        *loss));
+        return fail(fmt::format("Not run: {}.", *loss),
+                    "Say what is meant: mv -n leaves such a file where it is, and what stays behind then "
+                    "gets a second name that people see, like \"photo (2).jpg\"; mv -f overwrites.");
     return {};
 }
 
@@ -164,10 +173,8 @@ Result<CommandRequest> read_command_request(const ToolCallContext& context, cons
     if (is_blank(call.subject())) return fail("no command provided");
     const std::shared_ptr<const ReadLine> line = reading_of(call).line;
     if (const auto kind = config.unrestricted ? std::nullopt : destructive_command_kind(*line))
-        return fail(
-            fmt::format("Refused: this looks like {}. I won't run destructive commands automatically.",
-                        *kind),
-            FailureKind::refused);
+        return fail(fmt::format("Refused: this looks like {}.", *kind),
+                    "I won't run destructive commands automatically.", FailureKind::refused);
     const ShellKind shell = parse_shell_kind(arguments.text("shell"));
     if (shell == ShellKind::bash) TRY(refuse_what_loses_files(line->runs()));
     std::error_code missing;

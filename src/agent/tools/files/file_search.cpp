@@ -312,10 +312,10 @@ Result<> may_be_searched(const fs::path& root) {
     std::error_code unknown;
     if (lies_in_made_up(root) || !fs::is_regular_file(root, unknown)) return {};
     if (fs::file_size(root, unknown) > largest_file)
-        return fail(fmt::format("{} is too large for search_in_files - use grep.", root.string()));
+        return fail(fmt::format("{} is too large for search_in_files", root.string()), "- use grep.");
     const auto text = read_file(root, largest_file);
     if (is_document(root.native()) || (text && !holds_text(*text)))
-        return fail(fmt::format("{} is no plain text - read_file tells what it holds.", root.string()));
+        return fail(fmt::format("{} is no plain text", root.string()), "- read_file tells what it holds.");
     return {};
 }
 

@@ -63,10 +63,10 @@ Result<TextRead> read_text(const fs::path& path, std::stop_token stop) {
     }
     std::error_code unknown;
     if (fs::is_directory(path, unknown))
-        return fail(fmt::format("{} is a folder - use list_directory.", path.string()));
+        return fail(fmt::format("{} is a folder", path.string()), "- use list_directory.");
     if (const std::uint64_t size = size_of(path); size > largest_text)
-        return fail(fmt::format("{} is {} MB - too large to read whole; use a command (grep / head -n).",
-                                path.string(), size / mebibyte));
+        return fail(fmt::format("{} is {} MB - too large to read whole;", path.string(), size / mebibyte),
+                    "use a command (grep / head -n).");
     const auto bytes = read_file(path, largest_text);
     if (!bytes) return fail(fmt::format("could not read {}: {}", path.string(), bytes.error().sentence));
     if (bytes->starts_with("%PDF-"))
@@ -74,8 +74,8 @@ Result<TextRead> read_text(const fs::path& path, std::stop_token stop) {
             fmt::format("{} is a PDF, and can be read under a name that ends in .pdf.", path.string()));
     if (!holds_text(*bytes)) {
         const std::string other_way = how_to_read(path, *bytes);
-        return fail(path.string() + (other_way.empty() ? " is a binary file (no text to read)."
-                                                       : " is a document. Its text: " + other_way));
+        if (other_way.empty()) return fail(path.string() + " is a binary file (no text to read).");
+        return fail(path.string() + " is a document.", "Its text: " + other_way);
     }
     return TextRead{text_in_file(*bytes), *bytes};
 }
@@ -206,9 +206,9 @@ ToolOutcome lacks_letters(const fs::path& path, std::string_view bytes) {
 ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments) {
     if (!is_made_of_text(path))
         return tool_error(
-            fmt::format("Not written: write_file writes plain text, and no program could open that "
-                        "as {}. Change an existing file of this kind with a command. {}",
-                        path.filename().string(), how_to_make(path)));
+            fmt::format("Not written: write_file writes plain text, and no program could open that as {}.",
+                        path.filename().string()),
+            fmt::format("Change an existing file of this kind with a command. {}", how_to_make(path)));
     const std::string content = arguments.text("content");
     const bool append = arguments.flag("append");
     const FileTurn turn(path);
@@ -271,13 +271,11 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
 
     const auto [after, count] = replace_snippet(before->text, old_text, arguments.text("new_text"));
     if (count == 0)
-        return tool_error(fmt::format("old_text was not found in {} - read_file it again and copy the "
-                                      "snippet exactly (whitespace matters).",
-                                      path.string()));
+        return tool_error(fmt::format("old_text was not found in {}", path.string()),
+                          "- read_file it again and copy the snippet exactly (whitespace matters).");
     if (count > 1 && !arguments.flag("replace_all"))
-        return tool_error(fmt::format("old_text appears {} times in {} - include more surrounding lines to "
-                                      "make it unique, or set replace_all.",
-                                      count, path.string()));
+        return tool_error(fmt::format("old_text appears {} times in {}", count, path.string()),
+                          "- include more surrounding lines to make it unique, or set replace_all.");
 
     const auto written = before->bytes ? encode_for_file(after, *before->bytes) : after;
     if (!written) return lacks_letters(path, *before->bytes);

@@ -61,16 +61,17 @@ ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& p
     if (!head && too_slow.stop_requested()) return tool_error("download failed: timed out");
     if (!head) return tool_error("download failed: " + head.error().sentence);
     if (is_denied(*head))
-        return tool_error(
-            Failure{fmt::format("The address leads to {}, which a deny rule of the user's covers. Do "
-                                "not try to get around it - tell the user what you wanted to do.",
-                                head->final_url),
-                    FailureKind::refused});
+        return tool_error(fail(fmt::format("The address leads to {}, which a deny rule of the user's covers.",
+                                           head->final_url),
+                               "Do not try to get around it - tell the user what you wanted to do.",
+                               FailureKind::refused)
+                              .error());
     if (!head->succeeded())
         return tool_error(
             fmt::format("download failed: HTTP {} {}", head->status, reason_phrase(head->status)));
     if (announced_size(*head) > largest_download)
-        return tool_error("file is larger than 300 MB - use run_command (e.g. curl) if you really need it");
+        return tool_error("file is larger than 300 MB",
+                          "- use run_command (e.g. curl) if you really need it");
     if (size > largest_download) return tool_error("file is larger than 300 MB");
     if (written) before_writing();
     if (written) written = file->finish();
