@@ -1,5 +1,6 @@
 #include "base/file_names.h"
 
+#include "base/folder_entries.h"
 #include "base/text.h"
 
 #include <unicode/bytestream.h>
@@ -20,9 +21,8 @@ std::string name_shown_as(const fs::path& folder, const std::string& shown) {
     if (is_ascii(shown) || name_is_taken(folder / shown)) return shown;
     std::vector<std::string> found;
     const std::string wanted = composed_name(shown);
-    std::error_code ignored;
-    for (fs::directory_iterator entry(folder, ignored), end; entry != end; entry.increment(ignored))
-        if (std::string name = entry->path().filename(); composed_name(name) == wanted)
+    for (const fs::path& entry : entries_in(folder))
+        if (std::string name = entry.filename(); composed_name(name) == wanted)
             found.push_back(std::move(name));
     return found.size() == 1 ? found.front() : shown;
 }

@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/descriptor.h"
 #include "base/files.h"
+#include "base/folder_entries.h"
 #include "base/running_process.h"
 
 #include <fmt/format.h>
@@ -25,9 +26,8 @@ namespace {
 
 std::vector<RunningProcess> running_processes() {
     std::vector<RunningProcess> processes;
-    std::error_code ignored;
-    for (fs::directory_iterator entry("/proc", ignored), end; entry != end; entry.increment(ignored)) {
-        const std::string name = entry->path().filename();
+    for (const fs::path& entry : entries_in("/proc")) {
+        const std::string name = entry.filename();
         pid_t id = 0;
         const auto number = std::from_chars(name.data(), name.data() + name.size(), id);
         if (number.ec != std::errc() || number.ptr != name.data() + name.size()) continue;
@@ -140,13 +140,10 @@ std::set<std::string> listening_local_sockets() {
 }
 
 bool has_open(pid_t id, const std::set<std::string>& sockets) {
-    std::error_code ignored;
-    for (fs::directory_iterator file(fmt::format("/proc/{}/fd", id), ignored), end; !ignored && file != end;
-         file.increment(ignored)) {
+    return std::ranges::any_of(entries_in(fmt::format("/proc/{}/fd", id)), [&](const fs::path& file) {
         std::error_code closed;
-        if (sockets.contains(fs::read_symlink(file->path(), closed).string())) return true;
-    }
-    return false;
+        return sockets.contains(fs::read_symlink(file, closed).string());
+    });
 }
 
 // As it would be typed, but for quotes.
@@ -254,14 +251,13 @@ void TreeNote::name_root(pid_t root) {
 
 void end_abandoned_trees(const fs::path& folder) {
     const char* our_own = ::getenv(tree_variable); // when one of them has started us
-    std::error_code ignored;
-    for (fs::directory_iterator note(folder, ignored), end; note != end; note.increment(ignored)) {
-        const std::string mark = note->path().filename();
+    for (const fs::path& note : entries_in(folder)) {
+        const std::string mark = note.filename();
         if (mark.size() != new_tree_mark().size() || (our_own && mark == our_own)) continue;
-        const Descriptor file(::open(note->path().c_str(), O_RDWR | O_CLOEXEC));
+        const Descriptor file(::open(note.c_str(), O_RDWR | O_CLOEXEC));
         if (!file || ::flock(file.get(), LOCK_EX | LOCK_NB) != 0) continue;
-        end_process_tree(root_in_note(note->path()), mark);
-        ::unlink(note->path().c_str());
+        end_process_tree(root_in_note(note), mark);
+        ::unlink(note.c_str());
     }
 }
 

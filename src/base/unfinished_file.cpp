@@ -1,6 +1,7 @@
 #include "base/unfinished_file.h"
 
 #include "base/file_steps.h"
+#include "base/folder_entries.h"
 #include "base/log.h"
 #include "base/state_folder.h"
 #include "base/text.h"
@@ -170,9 +171,7 @@ Result<> UnfinishedFile::pour_into(const fs::path& target) {
 void finish_interrupted_writes() {
     const auto notes = folder_of_notes();
     if (!notes) return;
-    std::error_code ignored;
-    for (fs::directory_iterator entry(*notes, ignored), end; entry != end; entry.increment(ignored)) {
-        const fs::path& note = entry->path();
+    for (const fs::path& note : entries_in(*notes)) {
         if (note.has_extension() || note.filename().string().starts_with('.')) continue;
         const Descriptor file = open_regular(note, O_RDWR);
         if (file && ::flock(file.get(), LOCK_EX | LOCK_NB) == 0) clear_up(note);

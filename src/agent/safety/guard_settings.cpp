@@ -45,13 +45,15 @@ bool GuardSettings::put_back(const std::optional<std::string>& before) const {
 }
 
 Result<> GuardSettings::may_be_written(const fs::path& file) const {
-    const fs::path own = path(), others = own.parent_path() / "config.json";
-    const auto is = [&](const fs::path& settings) { return file == settings || file == real_path(settings); };
-    if (own.empty() || (!is(own) && !is(others))) return {};
-    return fail(
-        is(own) ? "These are the user's safety settings: only they change them, in Settings -> Agent safety."
-                : "These are the user's settings: only they change them, in Settings.",
-        FailureKind::refused);
+    static constexpr std::pair<const char*, const char*> never_written[] = {
+        {"guard.json",
+         "These are the user's safety settings: only they change them, in Settings -> Agent safety."},
+        {"config.json", "These are the user's settings: only they change them, in Settings."}};
+    for (const auto& [name, refusal] : never_written)
+        if (const fs::path own = path().parent_path() / name;
+            !path().empty() && (file == own || file == real_path(own)))
+            return fail(refusal, FailureKind::refused);
+    return {};
 }
 
 } // namespace zizo

@@ -67,8 +67,8 @@ public:
     Result<GuardConfig> guard_set(GuardConfig config);
 
     const fs::path& path() const { return file_.path(); }
-    // Fails with what the model is told when it wants to change these, or config.json beside them: the
-    // servers of tools that stand there start with the program.
+    // Fails with what the model is told when it wants to change these, or another file of our own: what they
+    // say we go by, and start by it.
     Result<> may_be_written(const fs::path& file) const;
     // Around a command, which may come to write there unseen, and the next start would go by that. What the
     // user saves meanwhile, or has written there himself, stays. Gives whether something was put back.

@@ -2,6 +2,7 @@
 
 #include "agent/shell.h"
 #include "agent/skills/built_in.h"
+#include "base/folder_entries.h"
 #include "base/outside_text.h"
 #include "base/text.h"
 
@@ -80,10 +81,8 @@ std::vector<StoredSkill> stored_skills(const std::optional<fs::path>& folder) {
     constexpr std::uint64_t largest_file = 1024 * 1024;
     std::vector<StoredSkill> stored;
     std::error_code unknown;
-    for (fs::directory_iterator entry(folder.value_or(""), unknown), end; entry != end;
-         entry.increment(unknown)) {
-        const fs::path& place = entry->path();
-        const bool is_folder = entry->is_directory(unknown);
+    for (const fs::path& place : entries_in(folder.value_or(""))) {
+        const bool is_folder = fs::is_directory(place, unknown);
         if (!is_folder && place.extension() != ".md") continue;
         const std::string name = to_valid_utf8((is_folder ? place.filename() : place.stem()).native());
         const std::string text = read_file(is_folder ? place / "SKILL.md" : place, largest_file).value_or("");

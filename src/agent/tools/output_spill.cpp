@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/files.h"
+#include "base/folder_entries.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -19,14 +20,12 @@ constexpr std::string_view folder_name = "vedid-av-agent-spill";
 constexpr auto kept_for = std::chrono::hours(24);
 
 void remove_old_files(const fs::path& folder) {
-    std::error_code ignored;
     const auto now = fs::file_time_type::clock::now();
-    for (fs::directory_iterator entry(folder, ignored), end; !ignored && entry != end;
-         entry.increment(ignored)) {
+    for (const fs::directory_entry& entry : entries_in(folder)) {
         std::error_code unreadable;
-        const auto written = entry->last_write_time(unreadable);
-        if (!unreadable && now - written > kept_for && !entry->is_directory(unreadable))
-            fs::remove(entry->path(), unreadable);
+        const auto written = entry.last_write_time(unreadable);
+        if (!unreadable && now - written > kept_for && !entry.is_directory(unreadable))
+            fs::remove(entry, unreadable);
     }
 }
 

@@ -3,6 +3,7 @@
 #include "agent/safety/call_reading.h"
 #include "agent/state/paths.h"
 #include "base/files.h"
+#include "base/folder_entries.h"
 
 #include <algorithm>
 
@@ -27,12 +28,9 @@ bool writes_into_scratch(const ToolCall& call) {
 
 ScratchFiles::Times ScratchFiles::times_there() {
     Times times;
-    std::error_code unknown;
-    for (fs::directory_iterator entry(agent_scratch_dir(), unknown), end; !unknown && entry != end;
-         entry.increment(unknown)) {
-        std::error_code vanished;
-        times.emplace(entry->path(), entry->last_write_time(vanished));
-    }
+    std::error_code vanished;
+    for (const fs::directory_entry& entry : entries_in(agent_scratch_dir()))
+        times.emplace(entry, entry.last_write_time(vanished));
     return times;
 }
 

@@ -1,5 +1,6 @@
 #include "agent/safety/commands/unpacking.h"
 
+#include "agent/safety/commands/programs.h"
 #include "base/file_identity.h"
 #include "base/files.h"
 #include "base/process.h"
@@ -59,14 +60,15 @@ bool unpacks(const PlainCommand& command) {
 }
 
 std::vector<fs::path> destinations_of(const PlainCommand& command) {
-    constexpr std::string_view downloaders = "curl wget dd desktop-file-install";
     constexpr std::string_view options =
         "-C -d -o -O -P of --directory --output --output-dir --output-document --directory-prefix "
         "--dir";
     const bool is_unpacked = unpacks(command);
     std::vector<fs::path> places;
     if (is_unpacked) places.push_back(command.folder);
-    if (!is_unpacked && !is_listed(command.program, downloaders)) return places;
+    if (!is_unpacked && !does(command.program, fetches) &&
+        !is_listed(command.program, "dd desktop-file-install"))
+        return places;
     for (std::size_t at = 0; at < command.arguments.size(); ++at) {
         const std::string_view word = command.arguments[at], option = word.substr(0, word.find('='));
         if (is_listed(command.program, seven_zips) && word.starts_with("-o"))

@@ -1,6 +1,7 @@
 #include "agent/tools/files/detect_project.h"
 
 #include "base/files.h"
+#include "base/folder_entries.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -134,9 +135,8 @@ void detect_others(Project& project, const std::vector<std::string>& names) {
 
 std::vector<std::string> names_in(const fs::path& folder) {
     std::vector<std::string> names;
-    std::error_code unreadable;
-    for (fs::directory_iterator entry(folder, unreadable), end; entry != end; entry.increment(unreadable))
-        names.push_back(to_valid_utf8(entry->path().filename().string()));
+    for (const fs::path& entry : entries_in(folder))
+        names.push_back(to_valid_utf8(entry.filename().string()));
     std::ranges::sort(names);
     return names;
 }
