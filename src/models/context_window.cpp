@@ -13,8 +13,8 @@ namespace zizo {
 namespace {
 
 constexpr std::string_view removal_note =
-    "[Earlier steps were removed to fit the model's context window. Re-check "
-    "anything you depend on - read files again rather than assuming.]";
+    "[Earlier steps were removed to fit the model's context window. Re-check anything you depend on - read "
+    "files again rather than assuming.]";
 
 // A message with what it weighs, which is asked again after every change.
 struct WeighedMessage {

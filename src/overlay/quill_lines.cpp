@@ -14,8 +14,7 @@ constexpr Milliseconds time_to_hear = 400ms; // of a page that hears a moment la
 constexpr Milliseconds slowest_program = 5s;
 constexpr int most_corrections = 8;
 constexpr std::string_view not_all_replaced = "Not every paragraph could be replaced in your app, and the "
-                                              "rest is as it was - select one paragraph at a "
-                                              "time.";
+                                              "rest is as it was - select one paragraph at a time.";
 
 std::string_view without_indent(std::string_view line) {
     return line.substr(std::min(line.find_first_not_of(' '), line.size()));

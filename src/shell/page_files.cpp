@@ -22,17 +22,11 @@ constexpr char page_host[] = "app";
 constexpr std::string_view shell_script = "/shell.js";
 
 // Styles may stand in the text: formulas, diagrams and terminals are drawn with them. Scripts never may.
-constexpr std::string_view security_policy = "default-src 'none'; "
-                                             "script-src 'self'; "
-                                             "worker-src 'self' blob:; "
-                                             "connect-src 'self' data: blob:; "
-                                             "style-src 'self' 'unsafe-inline'; "
-                                             "font-src 'self' data:; "
-                                             "img-src 'self' data: blob: zizo-file:; "
-                                             "media-src data: blob: zizo-file:; "
-                                             "frame-src data: blob:; "
-                                             "form-action 'none'; "
-                                             "base-uri 'none'";
+constexpr std::string_view security_policy = "default-src 'none'; script-src 'self'; worker-src 'self' "
+                                             "blob:; connect-src 'self' data: blob:; style-src 'self' "
+                                             "'unsafe-inline'; font-src 'self' data:; img-src 'self' data: "
+                                             "blob: zizo-file:; media-src data: blob: zizo-file:; frame-src "
+                                             "data: blob:; form-action 'none'; base-uri 'none'";
 
 QByteArray content_type(std::string_view path) {
     static const std::map<std::string_view, const char*> types = {

@@ -28,8 +28,8 @@ Json task_done_declaration() {
                           {"description", "false when the task could not be completed."}};
     return {{"name", "task_done"},
             {"description",
-             "End the live session. Call when the task is finished (after checking the latest "
-             "frame), or when it cannot be finished (success=false, say why and what is left)."},
+             "End the live session. Call when the task is finished (after checking the latest frame), or "
+             "when it cannot be finished (success=false, say why and what is left)."},
             {"parameters",
              {{"type", "object"},
               {"properties", {{"summary", summary}, {"success", success}}},
@@ -73,9 +73,8 @@ private:
     Json carry_out(const Tool& tool, const ToolCall& call) {
         const Performing how{.patience_with_user = 20s,
                              .when_user_is_busy =
-                                 "The user is using the mouse or keyboard right now, so this "
-                                 "action was NOT performed. Wait a few seconds (wait tool) and "
-                                 "try again."};
+                                 "The user is using the mouse or keyboard right now, so this action was NOT "
+                                 "performed. Wait a few seconds (wait tool) and try again."};
         emit_agent_progress(run_.services.events, call_begins(context_, call));
         ToolOutcome outcome = perform_call(run_.services, context_, tool, call, how);
         emit_agent_progress(run_.services.events, call_ended(context_, call, outcome));

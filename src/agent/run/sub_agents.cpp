@@ -183,8 +183,8 @@ ToolOutcome spawn_agents(const RunServices& services, std::atomic<std::uint64_t>
     }
     if (dropped > 0)
         outcome.data["dropped"] =
-            fmt::format("{} task(s) beyond the limit of {} parallel sub-agents were not run; "
-                        "call spawn_agents again for them.",
+            fmt::format("{} task(s) beyond the limit of {} parallel sub-agents were not run; call "
+                        "spawn_agents again for them.",
                         dropped, most_at_once);
     return outcome;
 }

@@ -24,9 +24,8 @@ namespace {
 // among the data of programs.
 constexpr std::string_view at_home =
     ".ssh/authorized_keys .ssh/authorized_keys2 .ssh/config .ssh/rc .ssh/environment .profile .login "
-    ".xprofile "
-    ".xsession .xsessionrc .xinitrc .pam_environment .bashrc .bash_profile .bash_login .bash_logout "
-    ".bash_aliases .zshenv .zshrc .zprofile .zlogin .zlogout .kshrc .cshrc .tcshrc";
+    ".xprofile .xsession .xsessionrc .xinitrc .pam_environment .bashrc .bash_profile .bash_login "
+    ".bash_logout .bash_aliases .zshenv .zshrc .zprofile .zlogin .zlogout .kshrc .cshrc .tcshrc";
 constexpr std::string_view among_settings =
     "autostart autostart-scripts systemd/user environment.d plasma-workspace/env plasma-workspace/shutdown "
     "openbox/autostart fish kglobalshortcutsrc "

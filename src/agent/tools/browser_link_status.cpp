@@ -36,8 +36,8 @@ std::string tip_for_missing_browser(const BrowserLinkStatus& link, const Clock& 
     if (link.last_disconnected_ms &&
         clock.unix_milliseconds() - *link.last_disconnected_ms < a_moment.count())
         return fmt::format(
-            "The extension disconnected {} - the browser was probably closed or its background "
-            "worker is asleep. Opening the browser reconnects it within a few seconds.",
+            "The extension disconnected {} - the browser was probably closed or its background worker is "
+            "asleep. Opening the browser reconnects it within a few seconds.",
             format_ago(link.last_disconnected_ms, clock));
     return "The browser extension is not connected right now. Open the browser with Vere Dedovaz installed; "
            "short web steps can be done without it (open_url + find_elements + read_app_content).";
@@ -95,9 +95,9 @@ std::string browser_link_trouble(const BrowserLinkStatus& link, const Clock& clo
                            link.failure_streak, on_one_line(link.last_task_error.value_or("")));
     if (!link.connected && link.paired_via && within(link.last_disconnected_ms, 10min))
         return fmt::format(
-            "[BROWSER] The browser extension disconnected {} and has not come back: "
-            "delegate_to_browser will wait a few seconds for it, then fail. Do short web steps "
-            "yourself (open_url + find_elements + read_app_content).",
+            "[BROWSER] The browser extension disconnected {} and has not come back: delegate_to_browser will "
+            "wait a few seconds for it, then fail. Do short web steps yourself (open_url + find_elements + "
+            "read_app_content).",
             format_ago(link.last_disconnected_ms, clock));
     return {};
 }

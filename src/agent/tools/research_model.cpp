@@ -49,8 +49,8 @@ ToolOutcome ask_research_model(OwnModel& model, Events& events, const ToolCallCo
     const auto prompt = arguments.trimmed("prompt");
     if (!prompt)
         return tool_error(
-            "prompt is required: the full, self-contained question (the model sees nothing else "
-            "from this conversation).");
+            "prompt is required: the full, self-contained question (the model sees nothing else from this "
+            "conversation).");
     if (!model.config().agent_tool)
         return tool_error(
             "The user has not allowed the agent to use My AI model (Settings -> My AI model -> Let "

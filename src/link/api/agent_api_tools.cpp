@@ -17,14 +17,14 @@ namespace {
 constexpr std::chrono::seconds longest_task = 900s;
 
 constexpr char preamble[] =
-    "[This task came from another AI agent through the Zizo Agent API. Do it completely "
-    "and reply with the result: values found, paths written, command output.]\n\n";
+    "[This task came from another AI agent through the Zizo Agent API. Do it completely and reply with the "
+    "result: values found, paths written, command output.]\n\n";
 
 std::string reading_instruction(const ToolArguments& arguments) {
     const auto question = arguments.trimmed("question");
     return fmt::format(
-        "READ ONLY - do not click, type or submit anything. {} Return the page title, its URL, "
-        "the main text (cleaned, no menus) and the important links and form fields.{}",
+        "READ ONLY - do not click, type or submit anything. {} Return the page title, its URL, the main text "
+        "(cleaned, no menus) and the important links and form fields.{}",
         arguments.trimmed("url") ? "Open the given URL and read it." : "Read the page in the active tab.",
         question ? " Focus on: " + *question : "");
 }

@@ -13,8 +13,7 @@ namespace {
 
 constexpr std::string_view own_model_note =
     "RUNNING ON THE USER'S OWN MODEL: you are a text-only model. You cannot see screenshots, so do not try "
-    "to "
-    "click by coordinates; use the text tools (read_app_content, get_screen_context, find_elements, "
+    "to click by coordinates; use the text tools (read_app_content, get_screen_context, find_elements, "
     "click_element, set_value, list_windows) and commands instead. Call tools through the tool-calling "
     "interface - one concrete step at a time - and keep going until the task is verifiably done.";
 

@@ -17,8 +17,8 @@ struct Row {
 // clang-format off
 constexpr Row table[] = {
     {prints | handles_files,
-     "basename cat column comm cut df dirname du head jq ls md5sum nl readlink realpath sha1sum "
-     "sha256sum sha512sum sort stat tac tail tr uniq wc"},
+     "basename cat column comm cut df dirname du head jq ls md5sum nl readlink realpath sha1sum sha256sum "
+     "sha512sum sort stat tac tail tr uniq wc"},
     {prints | handles_files | takes_folders | says_no,
      "rg"},
     {prints | handles_files | takes_folders_with_r | says_no,
@@ -32,17 +32,16 @@ constexpr Row table[] = {
     {handles_files, // modules of Python
      "calendar ensurepip http.server json.tool py_compile tarfile timeit tokenize venv zipfile"},
     {handles_files,
-     "7za antiword ar aspell base64 bat bsdtar bunzip2 bzip2 catdoc cc cjxl clang code "
-     "comm composite convert cpio csplit csvcut csvgrep csvlook csvstat cwebp dd djpeg "
-     "dpkg-deb dwebp enca exiftool expand ffmpeg ffprobe file find flac fmt fold for g++ gcc gedit "
-     "ghostscript gio gpg gs gunzip gzip heif-convert hexdump iconv identify img2pdf inkscape "
-     "install join jpegoptim jpegtran kate lame less libreoffice ln localc lowriter magick "
-     "mediainfo mkdir mktemp mlr montage nano notify-send objdump ocrmypdf od optipng pandoc paste "
-     "patch pdfimages pdfinfo pdflatex pdfseparate pdftk pdftocairo pdftohtml pdftoppm pdftotext "
-     "pdfunite pngquant ps2pdf qpdf readelf recode rename rev rmdir rsvg-convert "
-     "sed shellcheck shuf soffice sox split ssconvert strings strip tar tee tesseract touch tree "
-     "unar unexpand unoconv unrar unxz unzip unzstd wkhtmltopdf xcf2png xdg-open xelatex xmllint "
-     "xxd xz zcat zipinfo zstd"},
+     "7za antiword ar aspell base64 bat bsdtar bunzip2 bzip2 catdoc cc cjxl clang code comm composite "
+     "convert cpio csplit csvcut csvgrep csvlook csvstat cwebp dd djpeg dpkg-deb dwebp enca exiftool expand "
+     "ffmpeg ffprobe file find flac fmt fold for g++ gcc gedit ghostscript gio gpg gs gunzip gzip "
+     "heif-convert hexdump iconv identify img2pdf inkscape install join jpegoptim jpegtran kate lame less "
+     "libreoffice ln localc lowriter magick mediainfo mkdir mktemp mlr montage nano notify-send objdump "
+     "ocrmypdf od optipng pandoc paste patch pdfimages pdfinfo pdflatex pdfseparate pdftk pdftocairo "
+     "pdftohtml pdftoppm pdftotext pdfunite pngquant ps2pdf qpdf readelf recode rename rev rmdir "
+     "rsvg-convert sed shellcheck shuf soffice sox split ssconvert strings strip tar tee tesseract touch "
+     "tree unar unexpand unoconv unrar unxz unzip unzstd wkhtmltopdf xcf2png xdg-open xelatex xmllint xxd xz "
+     "zcat zipinfo zstd"},
     {handles_files | edits_in_place,
      "dos2unix mogrify shred sponge truncate unix2dos"},
     {handles_files | takes_folders,
@@ -75,8 +74,8 @@ constexpr Row table[] = {
     {runs_given | says_no,
      "command pkill"},
     {fetches_projects,
-     "bzr cargo composer conda docker gem go gradle helm hg mvn npm npx pip pip3 pipx pnpm "
-     "podman poetry svn uv yarn"},
+     "bzr cargo composer conda docker gem go gradle helm hg mvn npm npx pip pip3 pipx pnpm podman poetry svn "
+     "uv yarn"},
     {connects,
      "ftp http https lftp nc ncat netcat sftp socat ssh telnet"}};
 // clang-format on

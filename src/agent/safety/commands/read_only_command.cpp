@@ -13,10 +13,10 @@ namespace zizo {
 namespace {
 
 constexpr std::string_view looking_programs =
-    "get-childitem gci ls dir get-content gc cat type test-path get-item select-string "
-    "get-command where.exe where get-process get-date echo write-output resolve-path get-location "
-    "pwd whoami hostname systeminfo find grep rg head tail wc which ps date uname df du stat file "
-    "env printenv id uptime tree less more sw_vers lsb_release";
+    "get-childitem gci ls dir get-content gc cat type test-path get-item select-string get-command where.exe "
+    "where get-process get-date echo write-output resolve-path get-location pwd whoami hostname systeminfo "
+    "find grep rg head tail wc which ps date uname df du stat file env printenv id uptime tree less more "
+    "sw_vers lsb_release";
 constexpr std::string_view looking_beginnings[] = {
     "git status", "git log", "git diff",       "git show",         "git branch",
     "node -v",    "npm -v",  "node --version", "python --version", "py --version"};

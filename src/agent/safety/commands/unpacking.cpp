@@ -61,8 +61,7 @@ bool unpacks(const PlainCommand& command) {
 
 std::vector<fs::path> destinations_of(const PlainCommand& command) {
     constexpr std::string_view options =
-        "-C -d -o -O -P of --directory --output --output-dir --output-document --directory-prefix "
-        "--dir";
+        "-C -d -o -O -P of --directory --output --output-dir --output-document --directory-prefix --dir";
     const bool is_unpacked = unpacks(command);
     std::vector<fs::path> places;
     if (is_unpacked) places.push_back(command.folder);

@@ -51,9 +51,9 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
                  {"duration_ms", std::chrono::duration_cast<Milliseconds>(took).count()}};
     if (timed_out)
         data["note"] =
-            fmt::format("The command was ended after {}s with its process tree, and may have done a "
-                        "part. Pass a longer timeout_seconds (up to 300) for a slow-but-finite "
-                        "command; start a server, watcher or anything longer with job_start.",
+            fmt::format("The command was ended after {}s with its process tree, and may have done a part. "
+                        "Pass a longer timeout_seconds (up to 300) for a slow-but-finite command; start a "
+                        "server, watcher or anything longer with job_start.",
                         limit.count());
     if (request.environment.contains("ZIZO_FORBIDDEN") && !finished->succeeded() &&
         lower_case(error).contains("permission denied"))
@@ -123,8 +123,8 @@ void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
                 "missing here. A later command has them.";
         if (git->leaves_programs_out)
             outcome.data["git_note"] =
-                "The filters and diff programs that this repository names were not run, so "
-                "files that need them may show as changed or binary.";
+                "The filters and diff programs that this repository names were not run, so files that need "
+                "them may show as changed or binary.";
         return outcome;
     });
     tools.offer_argument_only_while("run_command", "shell", has_powershell);

@@ -107,8 +107,8 @@ void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& window
             ToolOutcome outcome = tool_outcome(opened);
             if (!opened || !reach_other_windows() || window.bring_up(context.stop, clock)) return outcome;
             outcome.data["window"] =
-                "No window of it has come up within 3 seconds. Look whether it is there before "
-                "you type or click, or focus_window another one.";
+                "No window of it has come up within 3 seconds. Look whether it is there before you type or "
+                "click, or focus_window another one.";
             outcome.still_waiting = true;
             return outcome;
         };

@@ -44,8 +44,7 @@ ToolOutcome read_app_content(const AgentDesktop& desktop, const ToolCallContext&
     const CursorContext& window = content.window;
     if (content.items.empty() && content.is_incomplete)
         return tool_error(
-            fmt::format("\"{}\" ({}) is busy and does not tell what it shows - wait, and read it "
-                        "again.",
+            fmt::format("\"{}\" ({}) is busy and does not tell what it shows - wait, and read it again.",
                         window.window_title, window.process_name));
     if (content.items.empty())
         return tool_ok(fmt::format("No readable accessible content found in \"{}\" ({}) - it may not expose "
@@ -58,8 +57,8 @@ ToolOutcome read_app_content(const AgentDesktop& desktop, const ToolCallContext&
             "The window holds more than it shows now: scroll and read it again, or read its file.";
     if (content.is_incomplete)
         data["incomplete"] =
-            "The program was busy and has not told all that it shows: rows and columns may be "
-            "missing. Read it again before you rely on this, or read its file.";
+            "The program was busy and has not told all that it shows: rows and columns may be missing. Read "
+            "it again before you rely on this, or read its file.";
     return {.text = fmt::format("read {} content node(s) from {}", content.items.size(), window.process_name),
             .data = std::move(data)};
 }

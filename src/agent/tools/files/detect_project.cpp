@@ -85,8 +85,8 @@ void detect_node(Project& project) {
     if (!project.has("node_modules")) {
         project.suggest("install", manager + " install");
         project.notes.push_back(
-            "node_modules is missing: run the install command first (it can take a minute - "
-            "use timeout_seconds 300).");
+            "node_modules is missing: run the install command first (it can take a minute - use "
+            "timeout_seconds 300).");
     }
     if (project.has("tsconfig.json")) project.suggest("typecheck", "npx tsc --noEmit");
 }
@@ -99,8 +99,8 @@ void detect_rust(Project& project) {
     project.suggest("check", "cargo check" + where);
     project.suggest("test", "cargo test" + where);
     project.notes.push_back(
-        "A cold cargo build is slow (minutes): run it with job_start or timeout_seconds 300, "
-        "and prefer `cargo check` while iterating.");
+        "A cold cargo build is slow (minutes): run it with job_start or timeout_seconds 300, and prefer "
+        "`cargo check` while iterating.");
 }
 
 void detect_python(Project& project) {
@@ -153,8 +153,8 @@ Json detect_project(const fs::path& folder) {
     std::erase_if(names, [](const std::string& name) { return !name.starts_with(".env"); });
     if (!names.empty())
         project.notes.push_back(
-            "Env files exist (names listed). Their contents are secrets: read a value only if "
-            "a task needs it, and never paste one into an answer.");
+            "Env files exist (names listed). Their contents are secrets: read a value only if a task needs "
+            "it, and never paste one into an answer.");
     return {{"path", folder.string()},
             {"kinds", project.kinds},
             {"scripts", project.scripts},

@@ -15,8 +15,7 @@ std::string how_to_change_words(const std::filesystem::path& document) {
     if (!begin || !begin->starts_with("PK"))
         return "Change it in the program that it belongs to, or make a copy of a newer kind (.docx, .xlsx or "
                ".pptx; a .csv keeps one sheet and no formats) with `soffice --headless --convert-to` and "
-               "change "
-               "that.";
+               "change that.";
     const fs::path script = agent_scratch_dir() / "change-words.py";
     if (!replace_file(script, change_words(), Access::only_the_owner, SafeFrom::crashes))
         return "Change it in the program that it belongs to.";

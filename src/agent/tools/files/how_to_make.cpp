@@ -63,9 +63,8 @@ std::string how_to_make(const fs::path& path) {
     // 44 is the comma, 34 the quotation mark, 76 UTF-8, 1033 American; quoted cells are text.
     if (kind == "sheet")
         return fmt::format(
-            "Write the table to {}, with commas, numbers as 1234.50, dates as 2026-12-31, and in "
-            "quotation marks what has to stay as it is written, like a postcode: \"01067\". Then "
-            "run: {}",
+            "Write the table to {}, with commas, numbers as 1234.50, dates as 2026-12-31, and in quotation "
+            "marks what has to stay as it is written, like a postcode: \"01067\". Then run: {}",
             draft(".csv").string(), conversion(draft(".csv"), path, "--infilter=CSV:44,34,76,1,,1033,true "));
     if (kind == "pptx" || ending_of(path) == ".odp")
         return fmt::format(

@@ -144,8 +144,8 @@ ToolOutcome inspect_workspace(const ToolCallContext& context, const ToolArgument
         if (tool.state == DeveloperTool::State::answered) project["toolchain"][tool.name] = tool.version;
     project["notes"] = advice(project, tools);
     project["how_to_run"] =
-        "Pass the folder as run_command's cwd. Finite commands (install/build/test) -> "
-        "run_command with timeout_seconds; servers and watchers -> job_start with ready_when.";
+        "Pass the folder as run_command's cwd. Finite commands (install/build/test) -> run_command with "
+        "timeout_seconds; servers and watchers -> job_start with ready_when.";
     const auto kinds = project["kinds"].get<std::vector<std::string>>();
     return {.text = fmt::format("inspected {} - {}", folder.string(),
                                 kinds.empty() ? "no known project type" : join(kinds, ", ")),
