@@ -148,8 +148,15 @@ private:
 
     // A script has many commands, and most only look at what they name.
     void add_command(const PlainCommand& command, bool is_in_script) {
-        for (const fs::path& file : files_unpacked_by(command))
-            if (--names_left_ > 0 && is_file(file)) add(file, How::changed, false);
+        std::string missing; // a folder, of whose many files none can be there
+        for (const fs::path& file : files_unpacked_by(command)) {
+            if (--names_left_ <= 0) break;
+            if (!missing.empty() && file.native().starts_with(missing)) continue;
+            if (is_file(file))
+                add(file, How::changed, false);
+            else if (const fs::path folder = file.parent_path(); !is_folder(folder))
+                missing = folder / "";
+        }
         for (const std::string& file : command.writes) {
             const bool is_emptied = !is_in_script && std::ranges::count(command.empties, file) > 0;
             add_word(command, file, is_emptied && holds_its_text(command) ? How::rewritten : How::changed);

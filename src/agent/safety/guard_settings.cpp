@@ -49,10 +49,13 @@ Result<> GuardSettings::may_be_written(const fs::path& file) const {
         {"guard.json",
          "These are the user's safety settings: only they change them, in Settings -> Agent safety."},
         {"config.json", "These are the user's settings: only they change them, in Settings."}};
-    for (const auto& [name, refusal] : never_written)
-        if (const fs::path own = path().parent_path() / name;
-            !path().empty() && (file == own || file == real_path(own)))
-            return fail(refusal, FailureKind::refused);
+    std::error_code unknown;
+    for (const auto& [name, refusal] : never_written) {
+        const fs::path own = path().parent_path() / name;
+        // Each path of a call is asked about, and few are called so.
+        const bool may_be_it = !path().empty() && (file.filename() == name || fs::is_symlink(own, unknown));
+        if (may_be_it && (file == own || file == real_path(own))) return fail(refusal, FailureKind::refused);
+    }
     return {};
 }
 

@@ -77,6 +77,8 @@ void KnownFiles::made(const std::string& task, const fs::path& path) {
 
 bool KnownFiles::has_made(const std::string& task, const fs::path& path) const {
     const std::lock_guard held(lock_);
+    const auto first = made_.lower_bound(task + '\0');
+    if (first == made_.end() || !first->starts_with(task + '\0')) return false;
     for (fs::path at = real_path(path); at.has_relative_path(); at = at.parent_path())
         if (made_.contains(task + '\0' + at.string())) return true;
     return false;

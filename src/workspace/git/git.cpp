@@ -106,14 +106,17 @@ std::set<std::filesystem::path> ignored_by_git(const std::vector<std::filesystem
                                                const std::filesystem::path& home) {
     namespace fs = std::filesystem;
     constexpr std::string_view end("\0", 1);
-    std::map<fs::path, std::string> questions; // by repository
-    std::map<fs::path, fs::path> repositories; // by folder
+    std::map<fs::path, std::string> questions;                 // by repository
+    std::map<std::string, fs::path, std::less<>> repositories; // by folder; none around the home folder
     for (const fs::path& path : paths) {
-        const auto [known, is_first] = repositories.try_emplace(path.parent_path());
-        if (is_first) known->second = repository_around(path);
-        const fs::path& folder = known->second;
-        const bool is_around_home = (home / "").native().starts_with((folder / "").native());
-        if (!is_around_home) questions[folder].append(path.native()).append(end);
+        const std::string_view folder = std::string_view(path.native()).substr(0, path.native().rfind('/'));
+        auto known = repositories.find(folder);
+        if (known == repositories.end()) {
+            fs::path repository = repository_around(path);
+            if ((home / "").native().starts_with((repository / "").native())) repository.clear();
+            known = repositories.emplace(folder, std::move(repository)).first;
+        }
+        if (!known->second.empty()) questions[known->second].append(path.native()).append(end);
     }
     std::set<fs::path> ignored;
     for (const auto& [repository, names] : questions) {
