@@ -30,23 +30,17 @@ using enum File::Links;
 template<class Remove>
 int remove_watched(int folder, const char* path, const Remove& remove) {
     if (keeper::is_forbidden(folder, path)) return -1;
-    const File file(folder, path, stay);
-    file.note(Deed::removes);
-    const int failed = remove();
-    if (failed != 0) file.note(Deed::fails);
-    return failed;
+    File(folder, path, stay).note(Deed::removes);
+    return remove();
 }
 
 template<class Rename>
 int rename_watched(int folder, const char* from, int new_folder, const char* to, const Rename& rename) {
     if (keeper::is_forbidden(folder, from) || keeper::is_forbidden(new_folder, to)) return -1;
-    const File file(folder, from, stay), replaced(new_folder, to, stay);
-    replaced.note(Deed::removes);
+    const File file(folder, from, stay);
+    File(new_folder, to, stay).note(Deed::removes);
     const int failed = rename();
-    if (failed == 0)
-        File(new_folder, to, stay).note(Deed::renames, file);
-    else
-        replaced.note(Deed::fails);
+    if (failed == 0) File(new_folder, to, stay).note(Deed::renames, file);
     return failed;
 }
 

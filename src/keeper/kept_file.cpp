@@ -4,6 +4,8 @@
 
 #include <sys/uio.h>
 
+#include <fnmatch.h>
+
 #pragma GCC visibility push(hidden)
 
 namespace keeper {
@@ -89,6 +91,7 @@ Keeper::Keeper() {
     const char *in = std::getenv("ZIZO_KEPT_IN"), *limit = std::getenv("ZIZO_KEPT_BYTES");
     if (!in || !*in || !limit || std::strlen(in) > longest_folder) return;
     folder = std::strcpy(folder_, in);
+    std::snprintf(journal_, sizeof journal_, "%s/%s", in, journal_name);
     most_bytes_ = std::atoll(limit);
     whom_ = std::getenv("ZIZO_KEPT_FOR");
     if (whom_ && std::strcmp(whom_, "user") == 0) works_for = Deed::the_user;
@@ -107,16 +110,11 @@ void Keeper::begins(char* const* words) {
     if (works_for == Deed::the_task && is_git_with_a_way_back(words)) works_for = Deed::git;
 }
 
-int Keeper::open_journal() const {
-    if (!folder) return -1;
-    char path[longest_folder + sizeof(CopyName)];
-    std::snprintf(path, sizeof path, "%s/%s", folder, journal_name);
-    return open_ours(AT_FDCWD, path, O_WRONLY | O_APPEND);
-}
+int Keeper::open_journal() const { return open_ours(AT_FDCWD, journal_, O_WRONLY | O_APPEND); }
 
-std::int64_t& Keeper::room(int journal) {
+std::int64_t& Keeper::room() {
     struct statx status {};
-    if (statx(journal, "", AT_EMPTY_PATH, STATX_INO, &status) == 0 && status.stx_ino != journal_number_) {
+    if (statx(AT_FDCWD, journal_, 0, STATX_INO, &status) == 0 && status.stx_ino != journal_number_) {
         journal_number_ = status.stx_ino;
         bytes_left_ = most_bytes_;
     }
@@ -133,40 +131,19 @@ void Keeper::works_for_user() {
 
 namespace {
 
-bool is_same_letter(char one, char other) {
-    return std::tolower((unsigned char)one) == std::tolower((unsigned char)other);
-}
-
-// "*" stands for anything, and a pattern without one for any path that holds it.
-bool matches(const char* pattern, std::size_t length, const char* path) {
-    const bool is_part = !std::memchr(pattern, '*', length);
-    const char *end = pattern + length, *star = is_part ? pattern : nullptr, *behind = path;
-    const char* at = pattern;
-    while (*path) {
-        if (at == end && is_part) return true;
-        if (at < end && *at == '*') {
-            star = ++at;
-            behind = path;
-        } else if (at < end && is_same_letter(*at, *path)) {
-            ++at;
-            ++path;
-        } else if (star) {
-            at = star;
-            path = ++behind;
-        } else {
-            return false;
-        }
-    }
-    while (at < end && *at == '*')
-        ++at;
-    return at == end;
-}
-
+// In a rule only "*" is a wildcard, and one without it is about any path that holds it.
 bool is_covered(const char* path) {
-    for (const char* pattern = keeper().forbidden(); *pattern;) {
-        const std::size_t length = std::strcspn(pattern, "\n");
-        if (length > 0 && matches(pattern, length, path)) return true;
-        pattern += length + (pattern[length] == '\n' ? 1 : 0);
+    for (const char* rule = keeper().forbidden(); *rule;) {
+        const std::size_t length = std::strcspn(rule, "\n");
+        const char* around = std::memchr(rule, '*', length) ? "" : "*";
+        char pattern[2 * longest_path + 3], *end = stpcpy(pattern, around);
+        for (std::size_t i = 0; i < length; ++i) {
+            if (std::strchr("?[\\", rule[i])) *end++ = '\\';
+            *end++ = rule[i];
+        }
+        stpcpy(end, around);
+        if (length > 0 && fnmatch(pattern, path, FNM_CASEFOLD) == 0) return true;
+        rule += length + (rule[length] == '\n' ? 1 : 0);
     }
     return false;
 }
@@ -210,7 +187,7 @@ void File::find_path(int file) {
 
 bool File::is_ours() const {
     const bool is_file = S_ISREG(status_.stx_mode) || S_ISDIR(status_.stx_mode) || S_ISLNK(status_.stx_mode);
-    return is_there_ && is_file && !belongs_to_programs(path_);
+    return keeper().folder && is_there_ && is_file && !belongs_to_programs(path_);
 }
 
 bool File::note(Deed::Kind kind, Deed::For whom) const {
@@ -219,48 +196,40 @@ bool File::note(Deed::Kind kind, Deed::For whom) const {
         (kind == Deed::removes && is_folder() && is_made_anew(std::strrchr(path_, '/') + 1)))
         return false;
     const SameError same;
-    const int journal = keeper().open_journal();
-    const bool is_kept = journal >= 0 && may_lose && keep(kind, keeper().room(journal)),
-               is_noted = journal >= 0 && (is_kept || whom != Deed::the_user);
-    if (is_noted) append(journal, kind, whom, "");
-    if (journal >= 0) close_ours(journal);
-    return is_noted;
+    const bool is_kept = may_lose && keep(kind);
+    return (is_kept || whom != Deed::the_user) && append(kind, whom, "");
 }
 
 void File::note(Deed::Kind kind, const File& origin) const {
     if (keeper().works_for == Deed::the_user || (!is_ours() && !origin.is_ours())) return;
     const SameError same;
-    const int journal = keeper().open_journal();
-    if (journal < 0) return;
-    append(journal, kind, keeper().works_for, origin.path_);
-    close_ours(journal);
+    append(kind, keeper().works_for, origin.path_);
 }
 
 void File::note_end_of_writing(int descriptor, bool is_new) {
     const SameError same;
-    const int journal = keeper().works_for == Deed::the_user ? -1 : keeper().open_journal();
-    if (journal < 0) return;
     File file;
-    if (file.look_at(descriptor)) {
-        file.append(journal, Deed::has_written, keeper().works_for, "");
-        if (is_new && keeper().works_for == Deed::the_task && (file.size() > small || keeper().goes_on()))
-            file.need_no_copy();
-    }
-    close_ours(journal);
+    if (keeper().works_for == Deed::the_user || !file.look_at(descriptor)) return;
+    file.append(Deed::has_written, keeper().works_for, "");
+    if (is_new && keeper().works_for == Deed::the_task && (file.size() > small || keeper().goes_on()))
+        file.need_no_copy();
 }
 
-void File::append(int journal, Deed::Kind kind, Deed::For whom, const char* origin) const {
+bool File::append(Deed::Kind kind, Deed::For whom, const char* origin) const {
+    const int journal = keeper().open_journal();
+    if (journal < 0) return false;
     const std::size_t length = std::strlen(path_) + 1, more = std::strlen(origin) + 1;
     Deed deed{.size = std::uint32_t(sizeof deed + length + more),
               .kind = kind,
               .whom = whom,
               .mode = status_.stx_mode,
-              .thread = kind == Deed::removes || kind == Deed::fails ? int(syscall(SYS_gettid)) : 0,
               .number = number_of(status_),
               .written_at = written_at(status_)};
     const iovec parts[] = {
         {&deed, sizeof deed}, {const_cast<char*>(path_), length}, {const_cast<char*>(origin), more}};
     (void)!writev(journal, parts, 3);
+    close_ours(journal);
+    return true;
 }
 
 void File::name_place(Place& place) const {
@@ -276,8 +245,10 @@ void File::need_no_copy() const {
     syscall(SYS_symlinkat, needs_no_copy, AT_FDCWD, place);
 }
 
-bool File::keep(Deed::Kind kind, std::int64_t& room) const {
-    if (is_folder() || size() > room) return false;
+bool File::keep(Deed::Kind kind) const {
+    if (is_folder()) return false;
+    std::int64_t& room = keeper().room();
+    if (size() > room) return false;
     Place place;
     name_place(place);
     char target[longest_path] = "";

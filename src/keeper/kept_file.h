@@ -45,7 +45,7 @@ struct Keeper {
     Keeper();
     void begins(char* const* words);
     int open_journal() const;                     // none between the calls of a tool server
-    std::int64_t& room(int journal);              // in bytes, for the copies of the present call
+    std::int64_t& room();                         // in bytes, for the copies of the present call
     char* const* words() const { return words_; } // of the program
     // What goes on behind a call may show a window, or wait for others: from there on the user may be at work
     // in it, and nobody can tell what is the task's.
@@ -64,7 +64,7 @@ private:
     char* whom_ = nullptr; // it works for
     std::int64_t most_bytes_ = 0, bytes_left_ = 0;
     std::uint64_t journal_number_ = 0;
-    char folder_[longest_folder + 1];
+    char folder_[longest_folder + 1], journal_[longest_folder + sizeof(CopyName)] = "";
     const char* forbidden_ = nullptr;
     Variables variables_ = {};
 };
@@ -102,10 +102,10 @@ private:
     bool look_at(int file);
     void find_path(int file);
     bool is_ours() const;
-    void append(int journal, Deed::Kind kind, Deed::For whom, const char* origin) const;
+    bool append(Deed::Kind kind, Deed::For whom, const char* origin) const;
     void name_place(Place& place) const; // of its copy
     void need_no_copy() const;
-    bool keep(Deed::Kind kind, std::int64_t& room) const;
+    bool keep(Deed::Kind kind) const;
     bool copy_to(const char* place) const;
 
     struct statx status_ {};

@@ -130,32 +130,27 @@ void before_start_by_name(const char* program, char* const* words) {
 
 // ---- Their environment
 
-WatchedEnvironment::WatchedEnvironment(char* const* given) : given_(given) {
+WatchedEnvironment::WatchedEnvironment(char* const* given) : all_(given) {
     if (!keeper().folder || !given) return;
-    while (given[count_] && count_ < most) {
-        variables_[count_] = given[count_];
-        ++count_;
+    int count = 0;
+    for (; given[count] && count < most; ++count)
+        variables_[count] = given[count];
+    if (given[count]) return;
+    for (const char* ours : keeper().variables()) {
+        const std::size_t name = std::strcspn(ours, "=") + 1;
+        int i = 0;
+        while (i < count && std::strncmp(variables_[i], ours, name) != 0)
+            ++i;
+        if (i == count && name > 1) // or it isn't set here either
+            variables_[count++] = const_cast<char*>(ours);
+        else if (std::strncmp(ours, "LD_PRELOAD=", name) == 0 &&
+                 !std::strstr(variables_[i], "/zizo-keeper.so")) {
+            std::snprintf(preloaded_, sizeof preloaded_, "%s:%s", ours, variables_[i] + name);
+            variables_[i] = preloaded_;
+        }
     }
-    if (given[count_]) return;
-    for (const char* variable : keeper().variables())
-        add(variable);
-    variables_[count_] = nullptr;
-}
-
-void WatchedEnvironment::add(const char* variable) {
-    const std::size_t name = std::strcspn(variable, "=") + 1;
-    if (name == 1) return; // it isn't set here either
-    for (int i = 0; i < count_; ++i) {
-        if (std::strncmp(variables_[i], variable, name) != 0) continue;
-        if (std::strncmp(variable, "LD_PRELOAD=", name) != 0 || std::strstr(variables_[i], "/zizo-keeper.so"))
-            return;
-        std::snprintf(preloaded_, sizeof preloaded_, "%s:%s", variable, variables_[i] + name);
-        variables_[i] = preloaded_;
-        is_whole_ = false;
-        return;
-    }
-    variables_[count_++] = const_cast<char*>(variable);
-    is_whole_ = false;
+    variables_[count] = nullptr;
+    all_ = variables_;
 }
 
 } // namespace keeper

@@ -15,15 +15,11 @@ void before_start_by_name(const char* program, char* const* words); // which is 
 class WatchedEnvironment {
 public:
     explicit WatchedEnvironment(char* const* given);
-    char* const* get() const { return is_whole_ ? given_ : variables_; }
+    char* const* get() const { return all_; }
 
 private:
-    void add(const char* name);
-
     static constexpr int most = 500;
-    char* const* const given_;
-    bool is_whole_ = true;
-    int count_ = 0;
+    char* const* all_;
     char* variables_[most + 8];
     char preloaded_[2048];
 };

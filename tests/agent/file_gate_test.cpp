@@ -182,6 +182,10 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
           // Its first command does nothing.
           "mv -n a.txt b.txt; python3 -c 'open(\"b.\" + \"txt\", \"a\").write(\"z\")'",
           "python3 -c 'import shutil; shutil.rmtree(\"in\")'",
+          // A repository in passing, and one around what he had there.
+          "rm a.txt; git init -q x && cp b.txt x && git -C x add . && "
+          "git -C x -c user.name=a -c user.email=a@b commit -qm a && git clone -q x y && rm -rf x y",
+          "git init -q in && rm -rf in",
           "python3 -c 'import os, time; open(\"new\", \"w\").close(); time.sleep(.1); os.utime(\"new\")'; mv "
           "new a.txt"}) {
         put_all();
@@ -227,6 +231,11 @@ TEST_F(FilesOfTheUser, ComeBackWhateverTheyAreAndWhereverTheyLie) {
         EXPECT_EQ(mode(".notes"), 0700) << line;
         EXPECT_EQ(read_file(image, 1).value_or(""), std::string(1, 0)) << line;
     }
+    put("one", "same");
+    fs::create_hard_link(folder / "one", folder / "two");
+    run("rm one; rm two");
+    undo();
+    EXPECT_EQ(content("one") + content("two"), "samesame");
 }
 
 // As a script does that calls photos by their dates.
@@ -648,6 +657,28 @@ TEST_F(FilesOfTheUser, AreNotChangedUnaskedWhereNoCopyCanBeKept) {
         EXPECT_EQ(content("speech.txt"), "Dear friends\nmy own words\n");
     }
     EXPECT_EQ(asked_by([&] { write("new.txt", "text"); }), 0u) << "nothing is lost by it";
+
+    user_agrees = true;
+    for (const auto& way : ways) {
+        mandate = std::make_shared<Mandate>();
+        put("speech.txt", "Dear friends\nmy own words\n");
+        run("cat speech.txt");
+        EXPECT_TRUE(way().data.contains("undo_warning"));
+        EXPECT_TRUE(undo().data.contains("error"));
+        EXPECT_NE(content("speech.txt"), "Dear friends\nmy own words\n");
+    }
+}
+
+// Who then asks for an undo doesn't mean what an earlier call has done.
+TEST_F(FilesOfTheUser, AreNotPromisedToComeBackWhereNoListCanBeWritten) {
+    for (const char* line : {"touch new.txt", "sed -i s/a/x/ a.txt"}) {
+        mandate = std::make_shared<Mandate>();
+        put("a.txt", "a");
+        ASSERT_TRUE(replace_file(agent.backend.folder() / "undo" / mandate->id, ""));
+        EXPECT_THAT(run(line).data.value("undo_warning", ""), HasSubstr(".txt")) << line;
+        EXPECT_THAT(undo().data.value("error", ""), HasSubstr("could not be noted")) << line;
+        EXPECT_TRUE(is_there(folder / "new.txt"));
+    }
 }
 
 // Named by its first call alone: what else is in its window nobody can see from here.

@@ -36,8 +36,7 @@ protected:
                                       const std::string& run = "main") {
         const auto kept = history->keep(run, tool, paths_changed_by({tool, arguments}));
         call(tool, std::move(arguments));
-        history->call_ended(kept);
-        return kept.warning;
+        return history->call_ended(kept).warning;
     }
     auto write(const std::string& name, const std::string& text, const std::string& run = "main") {
         return change("write_file", {{"path", home / name}, {"content", text}}, run);
@@ -183,7 +182,7 @@ TEST_F(FileHistoryOfAgent, DoesNothingForAListThatTheAgentHasWritten) {
     ASSERT_TRUE(guard_settings.guard_set({.deny = {"*.pem"}}));
     ASSERT_TRUE(replace_file(home / "key.pem", "key"));
     const auto forge = [&](const fs::path& path, std::optional<std::string> backup) {
-        ASSERT_TRUE(replace_file(home / "undo/main/index.json",
+        ASSERT_TRUE(replace_file(home / "undo/main/1/index.json",
                                  write_record(std::vector<Snap>{{1, path, backup, "write_file", 1}})));
     };
     forge(home / "loot.txt", home / "key.pem");
@@ -314,7 +313,7 @@ TEST_F(FileHistoryOfAgent, LosesNothingOnAFullDisk) {
     for (const char* name : {"in/a.txt", "b.txt", "c.txt"})
         ASSERT_TRUE(replace_file(home / name, letter));
     fs::create_hard_link(home / "b.txt", home / "other.txt"); // so it can only be written in place
-    const ChangedPath paths[] = {{home / "in", ChangedPath::How::deleted},
+    const ChangedPath paths[] = {{home / "in/a.txt", ChangedPath::How::deleted},
                                  {home / "b.txt", ChangedPath::How::changed}};
     const auto kept = history->keep("main", "run_command", paths);
     fs::remove_all(home / "in");

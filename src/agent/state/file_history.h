@@ -4,12 +4,13 @@
 #include "agent/state/keeper.h"
 #include "agent/tool.h"
 #include "base/clock.h"
-#include "base/file_identity.h"
 #include "base/files.h"
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <future>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -30,7 +31,6 @@ struct Snap {
     std::string tool;
     std::int64_t at = 0;                   // Unix seconds
     std::optional<std::string> bytes{};    // of a path that is no UTF-8, percent-encoded
-    std::optional<std::uint64_t> call{};   // the same for all that one call has changed
     std::optional<std::string> moved_to{}; // percent-encoded: it has another name since
     std::optional<std::string> left{};     // the hash of what the call has left there; "" for nothing
     std::optional<bool> suspected{};       // the user may have changed it, while a job went on
@@ -40,52 +40,40 @@ struct Snap {
     static constexpr auto fields() {
         return record(field("seq", &Snap::seq), field("path", &Snap::path), field("backup", &Snap::backup),
                       field("tool", &Snap::tool), field("at", &Snap::at),
-                      field("bytes", &Snap::bytes).left_out(), field("call", &Snap::call).left_out(),
-                      field("moved_to", &Snap::moved_to).left_out(), field("left", &Snap::left).left_out(),
-                      field("suspected", &Snap::suspected).left_out(),
+                      field("bytes", &Snap::bytes).left_out(), field("moved_to", &Snap::moved_to).left_out(),
+                      field("left", &Snap::left).left_out(), field("suspected", &Snap::suspected).left_out(),
                       field("in_place", &Snap::in_place).left_out(), field("mode", &Snap::mode).left_out());
     }
     fs::path place() const;
     fs::path new_place() const; // of what was moved
-    bool operator==(const Snap&) const = default;
 };
 
 // What calls have changed, replaced, moved and deleted, so that it can be undone: for three days, also after
-// a restart. It is kept by task, whose ids are never given out again. Beyond 60 changes of a task, a file
-// that was changed again and again loses copies, but neither its first nor its newest.
+// a restart. Each task, whose ids are never given out again, has a folder, and in that each of its calls.
 class FileHistory {
 public:
     explicit FileHistory(fs::path folder, Clock& clock = system_clock());
     ~FileHistory();
 
-    // Whether copies of all that is sure to be changed still fit: 2 GB are kept, and a tenth of what is free.
-    // On a full disk also of what may be changed.
-    bool has_room_for(std::span<const ChangedPath> paths) const;
-    bool is_full() const; // then nobody can see either what a program changes
+    // For the copies of one call, in bytes: 2 GB are kept, and a tenth of what is free. 0: nothing can be
+    // kept, not even what a program has changed.
+    std::uint64_t room() const;
 
-    // What is known of one call's paths from before it.
     struct Kept {
-        struct Before {
-            Snap snap;
-            FileIdentity identity;
-            LastLink last_link;
-            bool is_sure = true; // to be changed
-        };
         std::string task, tool;
-        std::vector<Before> paths{};
+        std::shared_ptr<Keeper> keeper{};
         std::optional<std::string> warning{}; // for the model: this change cannot be undone, and why
     };
-    // Before a call that is going to be carried out. It leaves a trace also of what can't be copied, so that
-    // nobody undoes the change before.
-    Kept keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths);
+    // Before a call that is going to be carried out: what it names, and whatever the programs change that it
+    // starts.
+    Kept keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths,
+              std::optional<Keeper::Watches> programs = {});
     // After it: what it has left as it was needs no undoing, what it moved can be moved back, and what it
     // made can be taken away. A stop ends the waiting, not the record.
-    FileChanges call_ended(Kept kept, std::unique_ptr<Keeper> keeper = nullptr, std::stop_token stop = {});
-    std::unique_ptr<Keeper> keeper(Keeper::Watches watches) const; // for the programs of a call
-    std::uint64_t room() const;                                    // in bytes
+    FileChanges call_ended(Kept kept, std::stop_token stop = {});
     // Behind the end of the call its programs go on. What they do is taken over when they have ended, and
     // before anything is undone.
-    void goes_on(Kept kept, std::unique_ptr<Keeper> keeper);
+    void goes_on(Kept kept);
     enum class Jobs { that_have_ended, all };
     void take_over_from(Jobs jobs);
     // For a tool that writes long after it was called: the file may have changed since.
@@ -103,66 +91,61 @@ public:
         const WasInterrupted& was_interrupted = [](const std::string&) { return false; });
 
 private:
-    using Snaps = std::vector<Snap>; // oldest first
+    using Snaps = std::vector<Snap>;
+    using List = StateFile<Snaps>;
     struct Found {
-        fs::path folder; // of the task
+        fs::path call; // its folder
         Snap snap;
     };
+    using AllFound = std::vector<Found>;
     struct Undone {
         std::string detail;
         bool changed; // something is different now
     };
 
     fs::path folder_of(std::string_view task) const;
-    std::vector<fs::path> folders() const; // of all tasks
-    using List = StateFile<Snaps>;
-    static List list_in(const fs::path& folder);
-    static std::string name_of_copy(const Snap& snap, std::int64_t now);
-    static fs::path copy_of(const Snap& snap, const fs::path& folder);
-    static fs::path copy_of_left(const Snap& snap, const fs::path& folder); // of a short text
-    static void remove_copy(const Snap& snap, const fs::path& folder);
+    static List list_of(const fs::path& call);
+    static std::vector<fs::path> calls_in(const fs::path& task); // the newest first
+    static AllFound changes_in(const std::vector<fs::path>& calls);
+    static fs::path copy_of(const Found& found);
+    AllFound changes_of(std::span<const std::string> tasks) const;
+    std::vector<fs::path> all_calls() const;
 
-    std::uint64_t free_space() const;
-    std::uint64_t next_numbers(const List& list, std::size_t count);
-    Snap snap_of(const ChangedPath& changed, std::string_view tool) const;
-    Result<> copy_before(const fs::path& folder, const ChangedPath& changed, bool has_room, Snap& snap) const;
+    fs::path new_call(std::string_view task);
+    Snap snap_of(const FileChange& change, std::string_view tool) const;
     void take_over(const Kept& kept, FileChanges& changes);
-    Result<> remember(List& list, const Snaps& added);
-    void forget(List& list, const Snaps& undone);
-    static void note_what_is_left(const fs::path& folder, Snap& snap, const FileChanges& changes);
+    static void note_what_is_left(Snap& snap, const FileChange& change);
+    static fs::path text_left(const fs::path& copy) { return copy.native() + ".left"; } // when it is short
+    void forget(const fs::path& call, const std::set<std::uint64_t>& undone);           // their numbers
     void remove_old_folders() const;
 
-    std::vector<Found> last_call(std::span<const std::string> tasks) const;
-    std::vector<Found> last_call_of_interrupted(std::span<const std::string> tasks,
-                                                const WasInterrupted& was_interrupted) const;
-    static std::vector<Found> in_order(std::vector<Found> call); // in which it is undone
+    AllFound last_call(std::span<const std::string> tasks) const;
+    AllFound last_call_of_interrupted(std::span<const std::string> tasks,
+                                      const WasInterrupted& was_interrupted) const;
     std::optional<Found> newest_change(std::span<const std::string> tasks, const fs::path& path) const;
     ToolOutcome list_changes(std::span<const std::string> tasks) const;
     ToolOutcome nothing_to_undo(std::span<const std::string> tasks) const;
     Result<Undone> undo(const Found& found);
-    std::vector<Result<Undone>> undo_moves(std::span<const Found> moved);
+    static std::vector<Result<Undone>> undo_moves(std::span<const Found> moved);
     Result<std::optional<std::string>> text_to_leave(const Found& found, const fs::path& old);
-    ToolOutcome undo_all(const std::vector<Found>& found, const MayChange& may_change);
+    ToolOutcome undo_all(AllFound found, const MayChange& may_change);
+    std::string changed_besides(const AllFound& undone) const; // by the same task
 
-    std::string changed_besides(const std::vector<Found>& undone) const; // by the same task
-
-    static constexpr std::string_view taken_back = "taken-back",
-                                      list_name = "index.json"; // no task is called so
+    static constexpr std::string_view taken_back = "taken-back"; // no task is called so
     const fs::path folder_;
     Clock& clock_;
-    std::mutex lock_; // of the lists on disk
-    struct Job {
-        Kept kept;
-        std::unique_ptr<Keeper> keeper;
-    };
+    std::mutex lock_;      // of the lists on disk
     std::mutex jobs_lock_; // before the other
-    std::vector<Job> jobs_;
-    std::vector<std::shared_future<FileChanges>> unfinished_; // after a stop
-    std::once_flag cleaned_;
-    std::uint64_t last_seq_ = 0;
+    std::vector<Kept> jobs_;
+    std::multimap<std::string, std::weak_ptr<Keeper>> under_way_; // by task
+    std::vector<std::future<FileChanges>> unfinished_;            // after a stop
+    mutable std::once_flag cleaned_;
+    mutable std::atomic<std::uint64_t> bytes_kept_ = 0;
+    std::int64_t last_call_ = 0; // its number
     // Changes that are still on a list, and not meant by "once more": to undo them was refused, or is done.
     std::set<std::pair<fs::path, std::uint64_t>> settled_;
-    std::set<fs::path> offered_; // folders of interrupted tasks, of which the model has heard
+    std::set<fs::path> unlisted_; // folders of tasks whose last change is on no list
+    std::set<fs::path> offered_;  // folders of interrupted tasks, of which the model has heard
 };
 
 } // namespace zizo

@@ -49,12 +49,44 @@ std::unexpected<Failure> could_not_undo(const Snap& snap, const Failure& failure
 }
 
 // A folder stays as long as anything else lies in it.
-Result<> remove_created(const fs::path& path) {
+Result<> remove_created(const fs::path& path, const fs::path& aside) {
+    if (!aside.empty()) return move_aside(path, aside);
     std::error_code unknown;
     const bool is_folder = fs::symlink_status(path, unknown).type() == fs::file_type::directory;
     if ((is_folder ? ::rmdir(path.c_str()) : ::unlink(path.c_str())) == 0 || errno == ENOENT) return {};
     if (errno == ENOTEMPTY) return {};
     return fail(system_error_text(errno));
+}
+
+Result<> write_merged(const fs::path& path, const std::string& text, const fs::path& aside) {
+    if (!aside.empty()) TRY(copy_for_later(path, aside));
+    return replace_file(path, text);
+}
+
+Result<> give_rights_back(const fs::path& path, int mode) {
+    std::error_code failure;
+    if (S_ISDIR(mode)) fs::create_directories(path, failure);
+    fs::permissions(path, fs::perms(mode & 07777), failure);
+    return failure ? Result<>(fail(system_error_text(failure.value()))) : Result<>();
+}
+
+// As the user may look for it.
+std::string name_aside(const fs::path& path, std::int64_t now) {
+    constexpr std::size_t longest_name = 200; // the system takes 255 bytes
+    return fmt::format("{}_{}_{}", now, random_uuid().substr(0, 8),
+                       last_bytes(to_valid_utf8(path.filename().string()), longest_name));
+}
+
+// What was made goes first, and leaves its place to what had been there before. Its folders wait until all
+// that was moved into them is out, and a file with several names until none of them is another's.
+enum class Stage { made_files, moves, made_folders, lost, under_all_names, rights };
+Stage stage_of(const Snap& snap) {
+    std::error_code unknown;
+    if (snap.moved_to) return Stage::moves;
+    if (snap.backup) return snap.in_place ? Stage::under_all_names : Stage::lost;
+    if (snap.mode) return Stage::rights;
+    return fs::is_directory(fs::symlink_status(snap.place(), unknown)) ? Stage::made_folders
+                                                                       : Stage::made_files;
 }
 
 // Only files come back: the user's next commit or push would still hold what he wanted to be rid of.
@@ -79,30 +111,25 @@ std::string still_in_git(const fs::path& file, std::int64_t changed_at) {
 
 // The newest of the last task that has changed anything, but for what others have gone on with: to ask once
 // more means the call before, and not that their work may be lost.
-std::vector<FileHistory::Found> FileHistory::last_call(std::span<const std::string> tasks) const {
+FileHistory::AllFound FileHistory::last_call(std::span<const std::string> tasks) const {
     for (const std::string& task : tasks) {
         const fs::path folder = folder_of(task);
-        if (!is_there(folder / list_name)) continue;
-        std::vector<Found> found;
-        std::optional<Snap> newest;
-        for (const Snap& snap : list_in(folder).get() | std::views::reverse) {
-            if (snap.suspected || settled_.contains({folder, snap.seq})) continue;
-            if (!newest) newest = snap;
-            if (snap == *newest || (snap.call && snap.call == newest->call)) found.push_back({folder, snap});
+        for (const fs::path& call : calls_in(folder)) {
+            AllFound found = changes_in({call});
+            std::erase_if(found, [&](const Found& one) {
+                return one.snap.suspected || settled_.contains({call, one.snap.seq});
+            });
+            if (!found.empty()) return found;
         }
-        std::ranges::reverse(found);
-        return in_order(std::move(found));
+        if (is_there(folder)) break;
     }
     return {};
 }
 
 // That the last task has gone on with: "weiter" begins a new one.
-std::vector<FileHistory::Found>
-FileHistory::last_call_of_interrupted(std::span<const std::string> tasks,
-                                      const WasInterrupted& was_interrupted) const {
-    const auto has_changed_something = [&](const std::string& task) {
-        return is_there(folder_of(task) / list_name);
-    };
+FileHistory::AllFound FileHistory::last_call_of_interrupted(std::span<const std::string> tasks,
+                                                            const WasInterrupted& was_interrupted) const {
+    const auto has_changed_something = [&](const std::string& task) { return is_there(folder_of(task)); };
     auto task = std::ranges::find_if(tasks, has_changed_something);
     while (task != tasks.end() && ++task != tasks.end()) {
         if (!has_changed_something(*task)) continue;
@@ -112,69 +139,33 @@ FileHistory::last_call_of_interrupted(std::span<const std::string> tasks,
     return {};
 }
 
-// What was made goes first, and leaves its place to what had been there before. Its folders wait until all
-// that was moved into them is out, and a file with several names until none of them is another's.
-std::vector<FileHistory::Found> FileHistory::in_order(std::vector<Found> call) {
-    std::ranges::stable_sort(call, {}, [](const Found& one) {
-        std::error_code unknown;
-        const bool is_folder =
-            fs::symlink_status(one.snap.place(), unknown).type() == fs::file_type::directory;
-        return one.snap.moved_to   ? 1
-               : one.snap.in_place ? 4
-               : one.snap.backup   ? 3
-               : one.snap.mode     ? 5
-               : is_folder         ? 2
-                                   : 0;
-    });
-    return call;
-}
-
 std::optional<FileHistory::Found> FileHistory::newest_change(std::span<const std::string> tasks,
                                                              const fs::path& path) const {
-    const auto newest_in = [&](const fs::path& folder) -> std::optional<Found> {
-        const Snaps snaps = list_in(folder).get();
-        const auto find = [&](bool suspected) {
-            return std::ranges::find_if(snaps | std::views::reverse, [&](const Snap& snap) {
-                return snap.suspected.has_value() == suspected &&
-                       (snap.path == path.string() || snap.place() == path ||
-                        snap.place() == real_path(path));
-            });
-        };
-        const auto sure = find(false), found = sure == snaps.rend() ? find(true) : sure;
-        return found == snaps.rend() ? std::nullopt : std::optional(Found{folder, *found});
+    const auto newest_in = [&](const std::vector<fs::path>& calls) -> std::optional<Found> {
+        const AllFound changes = changes_in(calls);
+        for (const bool suspected : {false, true})
+            for (const Found& found : changes)
+                if (const Snap& snap = found.snap;
+                    snap.suspected.has_value() == suspected &&
+                    (snap.path == path.string() || snap.place() == path || snap.place() == real_path(path)))
+                    return found;
+        return std::nullopt;
     };
     for (const std::string& task : tasks)
-        if (auto own = newest_in(folder_of(task))) return own;
-
-    std::optional<Found> newest;
-    for (const fs::path& folder : folders()) {
-        auto found = newest_in(folder);
-        const auto age = [](const Found& of) { return std::pair(of.snap.at, of.snap.seq); };
-        if (found && (!newest || age(*found) > age(*newest))) newest = std::move(found);
-    }
-    return newest;
-}
-
-std::vector<fs::path> FileHistory::folders() const {
-    std::vector<fs::path> all;
-    std::error_code ignored;
-    for (fs::directory_iterator entry(folder_, ignored), end; !ignored && entry != end;
-         entry.increment(ignored))
-        all.push_back(entry->path());
-    return all;
+        if (auto own = newest_in(calls_in(folder_of(task)))) return own;
+    return newest_in(all_calls());
 }
 
 ToolOutcome FileHistory::list_changes(std::span<const std::string> tasks) const {
     Json changes = Json::array();
     std::set<std::string> listed;
-    for (const std::string& task : tasks)
-        for (const Snap& snap : list_in(folder_of(task)).get() | std::views::reverse)
-            if (listed.insert(snap.path).second) {
-                changes.push_back({{"path", snap.path},
-                                   {"tool", snap.tool},
-                                   {"was_new_file", !snap.backup && !snap.moved_to && !snap.mode}});
-                if (snap.moved_to) changes.back()["moved_to"] = to_valid_utf8(snap.new_place().string());
-            }
+    for (const auto& [call, snap] : changes_of(tasks))
+        if (listed.insert(snap.path).second) {
+            changes.push_back({{"path", snap.path},
+                               {"tool", snap.tool},
+                               {"was_new_file", !snap.backup && !snap.moved_to && !snap.mode}});
+            if (snap.moved_to) changes.back()["moved_to"] = to_valid_utf8(snap.new_place().string());
+        }
     return {.text = fmt::format("{} undoable change(s)", changes.size()),
             .data = {{"changes", std::move(changes)}},
             .amount = counted(changes.size(), "undoable change")};
@@ -183,37 +174,33 @@ ToolOutcome FileHistory::list_changes(std::span<const std::string> tasks) const 
 // Another chat's chapter, yesterday's, or what the user was content with before, is nothing that "undo that"
 // could mean.
 ToolOutcome FileHistory::nothing_to_undo(std::span<const std::string> tasks) const {
-    constexpr std::size_t most_named = 5;
-    std::set<std::string> suspected;
-    for (const std::string& task : tasks)
-        for (const Snap& snap : list_in(folder_of(task)).get())
-            if (snap.suspected && suspected.size() < most_named) suspected.insert(snap.path);
-    if (!suspected.empty())
+    const auto some_of = [](const AllFound& changes, bool suspected) {
+        constexpr std::size_t most_named = 5;
+        std::vector<std::string> paths;
+        for (const auto& [call, snap] : changes)
+            if (paths.size() < most_named && (snap.suspected || !suspected) &&
+                std::ranges::find(paths, snap.path) == paths.end())
+                paths.push_back(snap.path);
+        return join(paths, ", ");
+    };
+    if (const std::string suspected = some_of(changes_of(tasks), true); !suspected.empty())
         return nothing_changed(fmt::format(
             "Nothing was undone. While a job went on, {} changed, by the job or by the user: nobody can "
             "tell. "
             "If he means that, undo_edit with its 'path' brings back what was there when the job began.",
-            join(std::vector(suspected.begin(), suspected.end()), ", ")));
-    Snaps others;
-    for (const fs::path& folder : folders())
-        std::ranges::move(list_in(folder).get(), std::back_inserter(others));
-    std::ranges::sort(others, std::greater(), [](const Snap& snap) { return std::pair(snap.at, snap.seq); });
-    std::vector<std::string> paths;
-    for (const Snap& snap : others)
-        if (paths.size() < most_named && std::ranges::find(paths, snap.path) == paths.end())
-            paths.push_back(snap.path);
-    const bool has_changed_something = std::ranges::any_of(
-        tasks, [&](const std::string& task) { return is_there(folder_of(task) / list_name); });
+            suspected));
+    const bool has_changed_something =
+        std::ranges::any_of(tasks, [&](const std::string& task) { return is_there(folder_of(task)); });
     std::string text =
         has_changed_something
             ? "Nothing to undo: what the last task here has changed is taken back as far as it can "
               "be, and nothing more was undone."
             : "Nothing to undo: nothing that was changed in this conversation is kept, and nothing "
               "was undone.";
-    if (!paths.empty())
+    if (const std::string others = some_of(changes_in(all_calls()), false); !others.empty())
         text += fmt::format(" Other tasks have changed {}. undo_edit takes that back only with its "
                             "'path', and only if the user means it.",
-                            join(paths, ", "));
+                            others);
     return nothing_changed(std::move(text));
 }
 
@@ -223,10 +210,9 @@ ToolOutcome FileHistory::nothing_to_undo(std::span<const std::string> tasks) con
 Result<std::optional<std::string>> FileHistory::text_to_leave(const Found& found, const fs::path& old) {
     const Snap& snap = found.snap;
     if (!has_changed_since(snap, old)) return std::nullopt;
-    if (const fs::path left = snap.backup ? copy_of_left(snap, found.folder) : "";
-        hash_of_file(left) == snap.left)
+    if (const fs::path left = text_left(old); snap.backup && hash_of_file(left) == snap.left)
         if (auto text = text_without_change(old, left, snap.place())) return text;
-    if (!settled_.emplace(found.folder, snap.seq).second) return std::nullopt;
+    if (!settled_.emplace(found.call, snap.seq).second) return std::nullopt;
     return fail(fmt::format(
         "{} has been changed since the {}, by the user or by another task. That would be lost with it, so "
         "the file was left alone. Change back only your own part, or ask the user: undo_edit with this "
@@ -237,44 +223,31 @@ Result<std::optional<std::string>> FileHistory::text_to_leave(const Found& found
 
 Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
     const Snap& snap = found.snap;
-    const fs::path path = snap.place();
+    const fs::path path = snap.place(), old = copy_of(found);
     const FileTurn turn(path);
-    const fs::path old = snap.backup ? copy_of(snap, found.folder) : fs::path();
-    const auto could_not = [&](const Failure& failure) { return could_not_undo(snap, failure); };
     if (snap.mode && !snap.backup) {
-        std::error_code failure;
-        if (S_ISDIR(*snap.mode)) fs::create_directories(path, failure);
-        fs::permissions(path, fs::perms(*snap.mode & 07777), failure);
-        if (failure) return could_not({system_error_text(failure.value())});
+        if (const auto done = give_rights_back(path, *snap.mode); !done)
+            return could_not_undo(snap, done.error());
         return Undone{fmt::format("{} has the rights again that it had before the {}.", snap.path, snap.tool),
                       true};
     }
     if (snap.backup && !name_is_taken(old)) {
-        List list = list_in(found.folder);
-        forget(list, {snap});
+        forget(found.call, {snap.seq});
         return fail(fmt::format("The {} of {} cannot be undone: no copy of the file was kept. Nothing "
                                 "has changed. undo_edit again takes back the change before it.",
                                 snap.tool, snap.path));
     }
-    const bool was_there = name_is_taken(path);
+    const bool was_there = name_is_taken(path), is_kept = is_worth_keeping(path, old);
     const std::optional<std::string> merged = TRY(text_to_leave(found, old));
-    const bool is_kept = is_worth_keeping(path, old);
-    const fs::path aside = folder_ / taken_back / name_of_copy(snap, clock_.unix_milliseconds());
-    if (const auto made = is_kept ? make_private_folder(aside.parent_path()) : Result<>(); !made)
-        return could_not(made.error());
-    if (!is_kept || merged || !take_place_of(path, old, aside)) {
-        const auto copied = is_kept ? copy_for_later(path, aside, Links::are_followed) : Result<>();
-        const auto names = snap.in_place ? Under::all_its_names : Under::its_name;
-        const auto done = !copied       ? copied
-                          : merged      ? replace_file(path, *merged)
-                          : snap.backup ? put_back(path, old, names)
-                                        : remove_created(path);
-        std::error_code ignored;
-        if (!done && is_kept) fs::remove(aside, ignored);
-        if (!done) return could_not(done.error());
-    }
-    std::error_code not_ours;
-    if (snap.mode) fs::permissions(path, fs::perms(*snap.mode), not_ours);
+    const fs::path aside =
+        is_kept ? folder_ / taken_back / name_aside(path, clock_.unix_milliseconds()) : fs::path();
+    const auto done = [&]() -> Result<> {
+        if (merged) return write_merged(path, *merged, aside);
+        if (!snap.backup) return remove_created(path, aside);
+        return put_back(path, old, aside, snap.in_place ? Under::all_its_names : Under::its_name);
+    }();
+    if (!done) return could_not_undo(snap, done.error());
+    if (snap.mode) (void)give_rights_back(path, *snap.mode);
     if (!snap.backup && was_there && name_is_taken(path))
         return Undone{fmt::format("{} stays: it holds what others have put there.", snap.path), false};
 
@@ -292,67 +265,64 @@ std::vector<Result<FileHistory::Undone>> FileHistory::undo_moves(std::span<const
     std::vector<MoveBack> moves;
     for (const Found& one : moved)
         moves.push_back({one.snap.new_place(), one.snap.place()});
-    const auto results = move_all_back(moves);
     std::vector<Result<Undone>> undone;
-    for (std::size_t i = 0; i < moved.size(); ++i) {
-        const Snap& snap = moved[i].snap;
-        if (!results[i]) {
-            undone.push_back(could_not_undo(snap, results[i].error()));
-            continue;
-        }
-        undone.push_back(Undone{
-            fmt::format("{} is {} again.", to_valid_utf8(snap.new_place().string()), snap.path), true});
+    for (std::size_t i = 0; const Result<>& result : move_all_back(moves)) {
+        const Snap& snap = moved[i++].snap;
+        if (!result)
+            undone.push_back(could_not_undo(snap, result.error()));
+        else
+            undone.push_back(Undone{
+                fmt::format("{} is {} again.", to_valid_utf8(snap.new_place().string()), snap.path), true});
     }
     return undone;
 }
 
-ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChange& may_change) {
+ToolOutcome FileHistory::undo_all(AllFound found, const MayChange& may_change) {
     std::vector<std::string> details, files;
     std::vector<Failure> failures;
     bool changed = false;
-    Snaps done;
+    std::set<std::uint64_t> done;
     const auto note = [&](const Found& one, const Result<Undone>& undone) {
         if (!undone) return failures.push_back(undone.error());
-        done.push_back(one.snap);
+        done.insert(one.snap.seq);
         details.push_back(undone->detail);
         files.push_back(one.snap.path);
         changed = changed || undone->changed;
     };
-    std::vector<Found> moved;
-    const auto undo_pending_moves = [&] {
-        const auto undone = undo_moves(moved);
-        for (std::size_t i = 0; i < moved.size(); ++i)
-            note(moved[i], undone[i]);
-        moved.clear();
-    };
-    for (const Found& one : found) {
-        if (!one.snap.moved_to) undo_pending_moves();
-        if (const auto allowed = may_change(one.snap.place()); !allowed)
-            note(one, std::unexpected(allowed.error()));
-        else if (one.snap.moved_to)
-            moved.push_back(one);
-        else
-            note(one, undo(one));
+    const fs::path call = found.front().call;
+    (void)make_private_folder(folder_ / taken_back); // or what would come to lie there stays
+    const Snap last = found.back().snap;
+    const std::size_t count = found.size();
+    std::erase_if(found, [&](const Found& one) {
+        const auto allowed = may_change(one.snap.place());
+        if (!allowed) failures.push_back(allowed.error());
+        return !allowed;
+    });
+    std::map<Stage, AllFound> stages;
+    for (const Found& one : found)
+        stages[stage_of(one.snap)].push_back(one);
+    for (const auto& [stage, those] : stages) {
+        const auto moved = stage == Stage::moves ? undo_moves(those) : std::vector<Result<Undone>>();
+        for (std::size_t i = 0; i < those.size(); ++i)
+            note(those[i], stage == Stage::moves ? moved[i] : undo(those[i]));
     }
-    undo_pending_moves();
-    List list = list_in(found.front().folder); // they are all of one call
-    forget(list, done);
-    if (found.size() == 1 && !failures.empty()) return tool_error(failures.front());
+    forget(call, done);
+    bytes_kept_ = size_of_all(folder_);
+    if (count == 1 && !failures.empty()) return tool_error(failures.front());
     std::vector<std::string> sentences; // what is left to do comes first
     std::ranges::transform(failures, std::back_inserter(sentences), &Failure::sentence);
     std::ranges::move(details, std::back_inserter(sentences));
     const std::string detail = join(sentences, "\n");
     if (files.empty()) return tool_error(detail);
-    const Snaps left = list.get();
-    ToolOutcome outcome{
-        .text = detail,
-        .data = {{"undone", true},
-                 {"path", files.front()},
-                 {"detail", detail},
-                 {"older_versions_available", std::ranges::count(left, files.front(), &Snap::path)}},
-        .changed = changed};
+    const auto is_older = [&](const Found& one) { return one.snap.path == files.front(); };
+    ToolOutcome outcome{.text = detail,
+                        .data = {{"undone", true},
+                                 {"path", files.front()},
+                                 {"detail", detail},
+                                 {"older_versions_available",
+                                  std::ranges::count_if(changes_in(calls_in(call.parent_path())), is_older)}},
+                        .changed = changed};
     if (files.size() > 1) outcome.data["paths"] = files;
-    const Snap& last = found.back().snap;
     if (const std::string left = still_in_git(last.place(), last.at); !left.empty())
         outcome.data["left_in_git"] = left;
     if (!failures.empty()) outcome.data["ok"] = false;
@@ -360,11 +330,10 @@ ToolOutcome FileHistory::undo_all(const std::vector<Found>& found, const MayChan
 }
 
 // "Undo that" mostly means all that a task has done.
-std::string FileHistory::changed_besides(const std::vector<Found>& undone) const {
+std::string FileHistory::changed_besides(const AllFound& undone) const {
     std::set<std::string> others;
-    for (const Snap& snap : list_in(undone.front().folder).get())
-        if (!snap.suspected && !settled_.contains({undone.front().folder, snap.seq}))
-            others.insert(snap.path);
+    for (const auto& [call, snap] : changes_in(calls_in(undone.front().call.parent_path())))
+        if (!snap.suspected && !settled_.contains({call, snap.seq})) others.insert(snap.path);
     return shorten_middle(join(std::vector(others.begin(), others.end()), ", "), 1000);
 }
 
@@ -375,16 +344,19 @@ ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, c
     const std::lock_guard held(lock_);
     if (arguments.flag("list")) return list_changes(tasks);
     if (!arguments.trimmed("path")) {
+        if (std::ranges::any_of(tasks, [&](const auto& task) { return unlisted_.erase(folder_of(task)); }))
+            return nothing_changed("The last change cannot be undone: it could not be noted. Nothing has "
+                                   "changed. undo_edit again takes back the change before it.");
         auto found = last_call(tasks);
         if (found.empty()) {
             found = last_call_of_interrupted(tasks, was_interrupted);
             if (found.empty()) return nothing_to_undo(tasks);
-            if (offered_.insert(found.front().folder).second) {
+            if (offered_.insert(found.front().call.parent_path()).second) {
                 ToolOutcome nothing = nothing_changed("Nothing more to undo in the last task.");
-                nothing.data["note"] = fmt::format("The task before it was interrupted, and has changed {}, "
-                                                   "which is still so. If the user means "
-                                                   "that too, undo_edit again takes it back, call by call.",
-                                                   changed_besides(found));
+                nothing.data["note"] = fmt::format(
+                    "The task before it was interrupted, and has changed {}, which is still so. If the user "
+                    "means that too, undo_edit again takes it back, call by call.",
+                    changed_besides(found));
                 return nothing;
             }
         }

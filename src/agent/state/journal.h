@@ -41,12 +41,11 @@ struct Deed {
     enum Kind : std::uint8_t {
         writes, // may do so from here on
         has_written,
-        removes, // or replaces
+        removes, // or replaces; it may fail
         renames,
         makes,
         names, // gives a file one more name
         sets_mode,
-        fails, // what the same thread was just about to do
     };
     enum For : std::uint8_t {
         the_task,
@@ -58,7 +57,6 @@ struct Deed {
     Kind kind = writes;
     For whom = the_task;
     std::uint16_t mode = 0; // before it
-    std::int32_t thread = 0;
     Number number;
     std::int64_t written_at = 0;
 };

@@ -3,9 +3,11 @@
 #include "agent/state/file_copies.h"
 #include "agent/state/journal.h"
 #include "agent/state/made_anew.h"
-#include "agent/state/paths.h"
+#include "agent/state/throw_away.h"
+#include "base/all_cores.h"
+#include "base/descriptor.h"
+#include "base/encoding.h"
 #include "base/file_names.h"
-#include "base/files.h"
 #include "base/process_tree.h"
 #include "base/program_folder.h"
 #include "base/text.h"
@@ -19,8 +21,6 @@
 #include <cstring>
 #include <fcntl.h>
 #include <limits>
-#include <map>
-#include <optional>
 #include <ranges>
 #include <string_view>
 
@@ -31,15 +31,29 @@ using keeper::Number;
 
 namespace {
 
-// What is built for tests stands one folder further down.
-fs::path library() {
-    const fs::path beside = program_folder() / "zizo-keeper.so";
-    return is_there(beside) ? beside : program_folder().parent_path() / "zizo-keeper.so";
+// What is built for tests stands one folder further down. The loader takes a blank or a colon for the end of
+// a name: from such a place it comes by a link.
+fs::path library(const fs::path& folder) {
+    constexpr const char* name = "zizo-keeper.so";
+    const fs::path beside = program_folder() / name, link = folder.parent_path() / name,
+                   file = is_there(beside) ? beside : program_folder().parent_path() / name;
+    if (file.native().find_first_of(" :") == std::string::npos) return file;
+    std::error_code ignored;
+    fs::remove(link, ignored);
+    fs::create_symlink(file, link, ignored);
+    return link;
 }
 
 std::string added_to(const char* variable, const std::string& more) {
     const char* before = std::getenv(variable);
     return before && *before ? fmt::format("{}:{}", before, more) : more;
+}
+
+Result<> begin_journal(const fs::path& folder) {
+    TRY(make_private_folder(folder));
+    const Descriptor journal(
+        ::open((folder / keeper::journal_name).c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    return journal ? Result<>() : fail(system_error_text(errno));
 }
 
 std::optional<struct statx> look_at(const fs::path& path) {
@@ -64,35 +78,13 @@ std::string name_of_copy(const Number& number) {
     return name;
 }
 
-struct ToldDeed {
-    Deed deed;
-    std::string path, origin;
-};
-
-std::vector<ToldDeed> read_journal(const fs::path& folder) {
-    const std::string journal = read_file(folder / keeper::journal_name).value_or("");
-    std::vector<ToldDeed> told;
-    std::map<std::int32_t, std::size_t> last_removal; // by thread
-    Deed deed;
-    for (std::size_t at = 0; at + sizeof deed < journal.size(); at += deed.size) {
-        std::memcpy(&deed, journal.data() + at, sizeof deed);
-        if (deed.size < sizeof deed + 2 || deed.size > journal.size() - at ||
-            journal[at + deed.size - 1] != 0)
-            break; // the disk was full
-        const char* path = journal.data() + at + sizeof deed;
-        if (deed.kind == Deed::removes) last_removal[deed.thread] = told.size();
-        if (const auto failed = last_removal.find(deed.thread);
-            deed.kind == Deed::fails && failed != last_removal.end())
-            told[failed->second].deed.kind = Deed::fails;
-        told.push_back({deed, path, path + std::strlen(path) + 1});
-    }
-    return told;
-}
+// ---- What the programs did
 
 // What lay somewhere when the command began, by its path then.
 struct LostFile {
     Number number;
     std::string last_name;
+    int mode;
 };
 using Lost = std::map<std::string, LostFile>;
 
@@ -103,52 +95,74 @@ public:
         // What lies there was called so when the command began; "": it has made that, or nothing is there.
         std::string before;
         Number number{};
-        std::string is_also{}; // before: what is written here is written there too
     };
 
-    explicit Replay(const std::vector<ToldDeed>& told) {
-        for (const ToldDeed& one : told)
-            if (one.deed.kind != Deed::fails) replay(one);
+    explicit Replay(const std::string& journal) {
+        Deed deed;
+        for (std::size_t at = 0; at + sizeof deed < journal.size(); at += deed.size) {
+            std::memcpy(&deed, journal.data() + at, sizeof deed);
+            if (deed.size < sizeof deed + 2 || deed.size > journal.size() - at ||
+                journal[at + deed.size - 1] != 0)
+                break; // the disk was full
+            const std::string path = journal.data() + at + sizeof deed;
+            replay(deed, path, journal.data() + at + sizeof deed + path.size() + 1);
+        }
+    }
+
+    // Somebody else may have gone on with what the programs have left, or have saved his own there.
+    bool is_written_by_others(const struct statx& file) const {
+        const auto until = written_until_.find(keeper::number_of(file));
+        return suspected.empty() &&
+               (until == written_until_.end() || keeper::written_at(file) > until->second);
+    }
+
+    // A repository that git had made, and that is gone again, with all that lay in it.
+    bool was_in_passing_repository(const fs::path& path) const {
+        for (fs::path folder = path; !folders_of_git_.empty() && folder.has_relative_path();
+             folder = folder.parent_path())
+            if (folders_of_git_.contains(folder) &&
+                (folder.filename() == ".git" || folders_of_git_.contains(folder / ".git")))
+                return !is_there(folder);
+        return false;
     }
 
     using Places = std::map<std::string, Place, std::less<>>;
     Places places;
     Lost lost, replaced_by_git, suspected;
-    std::map<std::string, int> modes;
-    std::map<Number, std::int64_t> written_until; // by any of them
+    std::map<std::string, int> modes; // of what got another, and of folders that went
 
 private:
     static constexpr std::int64_t unknown = std::numeric_limits<std::int64_t>::max();
 
-    void replay(const ToldDeed& told) {
-        const auto& [deed, path, origin] = told;
+    void replay(const Deed& deed, const std::string& path, const std::string& origin) {
         if (deed.kind == Deed::has_written)
-            written_until[deed.number] = deed.written_at;
+            written_until_[deed.number] = deed.written_at;
         else if (deed.kind == Deed::writes)
-            written_until[deed.number] = unknown;
+            written_until_[deed.number] = unknown;
         else
-            written_until.try_emplace(deed.number, unknown);
+            written_until_.try_emplace(deed.number, unknown);
         if (deed.kind == Deed::writes || deed.kind == Deed::removes || deed.kind == Deed::sets_mode)
-            lose(told);
+            lose(deed, path);
+        if (deed.whom == Deed::git && deed.kind == Deed::makes && S_ISDIR(deed.mode))
+            folders_of_git_.insert(path);
         if (deed.whom != Deed::the_task) return;
-        if (deed.kind == Deed::removes) leave(path);
+        // It may have failed, also where a folder isn't empty.
+        if (deed.kind == Deed::removes && !S_ISDIR(deed.mode)) places[path] = {};
         if (deed.kind == Deed::renames) move(origin, path, deed.number);
-        if (deed.kind == Deed::makes) places[path] = {"", deed.number};
-        if (deed.kind == Deed::names) places[path] = {"", deed.number, name_before(origin)};
+        if (deed.kind == Deed::names) other_names_.try_emplace(deed.number, name_before(origin));
+        if (deed.kind == Deed::makes || deed.kind == Deed::names) places[path] = {"", deed.number};
     }
 
-    void lose(const ToldDeed& told) {
-        const auto& [deed, path, origin] = told;
-        const auto place = places.find(path);
-        const bool is_also_there =
-            place != places.end() && deed.kind == Deed::writes && !place->second.is_also.empty();
-        const std::string before = is_also_there ? place->second.is_also : name_before(path);
+    void lose(const Deed& deed, const std::string& path) {
+        // What is written there may be written under another name too.
+        const auto other = deed.kind == Deed::writes ? other_names_.find(deed.number) : other_names_.end();
+        const std::string before = other != other_names_.end() ? other->second : name_before(path);
         if (before.empty()) return;
         Lost& all = deed.whom == Deed::git ? replaced_by_git : deed.whom == Deed::the_user ? suspected : lost;
-        if (deed.kind == Deed::sets_mode || S_ISDIR(deed.mode))
+        if (deed.kind != Deed::sets_mode && !S_ISDIR(deed.mode))
+            all.try_emplace(before, deed.number, path, deed.mode);
+        else if (deed.whom != Deed::git)
             modes.try_emplace(before, deed.mode);
-        else
-            all.try_emplace(before, deed.number, path);
     }
 
     std::string name_before(std::string_view path) const {
@@ -168,14 +182,8 @@ private:
         return inner;
     }
 
-    void leave(const std::string& path) {
-        take_out(path);
-        places[path] = {};
-    }
-
     void move(const std::string& from, const std::string& to, const Number& number) {
-        const auto place = places.find(from);
-        const Place itself{name_before(from), number, place == places.end() ? "" : place->second.is_also};
+        const Place itself{name_before(from), number};
         const auto inner = take_out(from);
         places[from] = {};
         take_out(to);
@@ -183,176 +191,183 @@ private:
         for (const auto& [path, inner_place] : inner)
             places[to + path.substr(from.size())] = inner_place;
     }
+
+    std::map<Number, std::int64_t> written_until_; // by any of them
+    std::map<Number, std::string> other_names_;    // before: of files that got one more
+    std::set<fs::path> folders_of_git_;
 };
 
 // Those whose copies hold what nobody has committed. What goes through a filter is another on the disk than
 // in the repository, which has it all the same.
-Lost uncommitted(const fs::path& repository, const Lost& replaced, const fs::path& copies) {
-    const auto ask = [&](std::vector<std::string> question, std::string_view input) {
-        const auto answer = run_git(repository, std::move(question), 5s, {}, input);
-        return answer && answer->succeeded() ? answer->output.head : std::string();
-    };
-    std::string names, paths;
-    for (const auto& [path, loss] : replaced) {
-        names += (copies / name_of_copy(loss.number)).native() + '\n';
-        paths += path + '\0';
-    }
-    const std::string hashes = ask({"hash-object", "--no-filters", "--stdin-paths"}, names),
-                      objects = ask({"cat-file", "--batch-check"}, hashes),
-                      filters = ask({"check-attr", "-z", "--stdin", "filter"}, paths);
-    const auto object = split_lines(objects);
-    const auto filter = split(filters, std::string_view("\0", 1)); // the path, "filter", and which
-    Lost unknown;
-    for (std::size_t i = 0; const auto& place : replaced) {
-        const bool is_known = i < object.size() && !object[i].ends_with(" missing"),
-                   is_filtered = 3 * i + 2 < filter.size() && filter[3 * i + 2] != "unspecified";
-        if (!is_known && !is_filtered) unknown.insert(place);
-        ++i;
-    }
-    return unknown;
-}
-
 Lost uncommitted(const Lost& replaced, const fs::path& copies) {
     std::map<fs::path, Lost> by_repository;
     for (const auto& [path, loss] : replaced)
         if (is_there(copies / name_of_copy(loss.number)))
             by_repository[repository_around(path)].emplace(path, loss);
-    Lost unknown;
-    for (const auto& [repository, places] : by_repository)
-        unknown.merge(repository.empty() ? Lost(places) : uncommitted(repository, places, copies));
+    Lost unknown = std::move(by_repository[""]);
+    by_repository.erase("");
+    for (const auto& [repository, losses] : by_repository) {
+        const auto ask = [&](std::vector<std::string> question, std::string_view input) {
+            const auto answer = run_git(repository, std::move(question), 5s, {}, input);
+            return answer && answer->succeeded() ? answer->output.head : std::string();
+        };
+        std::string names, paths;
+        for (const auto& [path, loss] : losses) {
+            names += (copies / name_of_copy(loss.number)).native() + '\n';
+            paths += path + '\0';
+        }
+        const std::string hashes = ask({"hash-object", "--no-filters", "--stdin-paths"}, names),
+                          objects = ask({"cat-file", "--batch-check"}, hashes),
+                          filters = ask({"check-attr", "-z", "--stdin", "filter"}, paths);
+        const auto object = split_lines(objects);
+        const auto filter = split(filters, std::string_view("\0", 1)); // the path, "filter", and which
+        for (std::size_t i = 0; const auto& loss : losses) {
+            const bool is_known = i < object.size() && !object[i].ends_with(" missing"),
+                       is_filtered = 3 * i + 2 < filter.size() && filter[3 * i + 2] != "unspecified";
+            if (!is_known && !is_filtered) unknown.insert(loss);
+            ++i;
+        }
+    }
     return unknown;
 }
 
+// ---- What is different since
+
 // What a program puts there is its own, but for the note that it leaves with what it has thrown away.
-bool is_beside_settings(const fs::path& path, const fs::path& home) {
-    const fs::path inner = path.lexically_relative(home);
-    return inner.native().starts_with(".") && !inner.native().starts_with("..") && inner.has_parent_path() &&
-           !inner.native().contains("/Trash/");
+bool is_beside_settings(std::string_view path, const std::string& home) {
+    return path.starts_with(home + "/.") && path.find('/', home.size() + 2) != path.npos &&
+           !path.contains("/Trash/");
 }
 
-// Somebody else may have gone on with what the programs have left, or have saved his own there.
-bool is_written_by_others(const struct statx& file, const Replay& replay) {
-    const auto until = replay.written_until.find(keeper::number_of(file));
-    return until == replay.written_until.end() || keeper::written_at(file) > until->second;
+bool has_other_rights(const std::optional<struct statx>& present, int mode) {
+    if (!present) return S_ISDIR(mode); // with what lay in it, it comes back
+    return (present->stx_mode & S_IFMT) == (mode & S_IFMT) && present->stx_mode != mode;
+}
+
+void add_moved(FileChanges& changes, const Replay::Places& places) {
+    std::map<fs::path, fs::path> moved; // a folder before what lies in it
+    for (const auto& [path, place] : places)
+        if (!place.before.empty() && name_is_taken(path)) moved.emplace(place.before, path);
+    for (const auto& [from, to] : moved)
+        if (to != changes.place_now(from)) {
+            changes.moved.emplace(from, to);
+            changes.files.push_back({.path = from, .now = to, .is_moved = true});
+        }
+}
+
+void add_changed(FileChanges& changes, const Replay& replay, const Lost& lost, const Lost& sure,
+                 const fs::path& copies) {
+    std::map<std::string, int> modes = replay.modes;
+    for (const auto& [before, loss] : lost)
+        modes.emplace(before, loss.mode);
+    std::vector<FileChange> found;
+    for (const auto& [before, mode] : modes)
+        found.push_back({.path = before, .now = changes.place_now(before), .mode = mode});
+    each_on_all_cores(found, [&](FileChange& change) {
+        const auto present = look_at(change.now);
+        if (!has_other_rights(present, *change.mode)) change.mode.reset();
+        const auto loss = lost.find(change.path);
+        if (loss == lost.end()) return;
+        const bool is_in_place = present && keeper::number_of(*present) == loss->second.number;
+        if (const fs::path copy = copies / name_of_copy(loss->second.number);
+            !have_same_content(change.now, copy) && (!present || is_in_place || !is_machine_code(copy)))
+            change.copy = copy;
+        change.has_other_names = is_in_place && present->stx_nlink > 1;
+        change.is_suspected = !sure.contains(change.path);
+        change.was_written_by_others = present && replay.is_written_by_others(*present);
+    });
+    for (FileChange& change : found) {
+        if (!change.was_written_by_others) changes.rewritten.insert(changes.rewritten.end(), change.path);
+        if ((!change.copy.empty() || change.mode) && !replay.was_in_passing_repository(change.path))
+            changes.files.push_back(std::move(change));
+    }
+}
+
+void add_made(FileChanges& changes, const Replay& replay, const Lost& lost) {
+    std::set<std::string> replaced;
+    for (const auto& [before, loss] : lost)
+        replaced.insert(changes.place_now(before));
+    std::vector<FileChange> found;
+    for (const auto& [path, place] : replay.places | std::views::reverse)
+        if (place.before.empty() && place.number != Number() && !replaced.contains(path))
+            found.push_back({.path = path});
+    const std::string home = real_home();
+    each_on_all_cores(found, [&](FileChange& change) {
+        const std::string& path = change.path.native();
+        const auto present = look_at(path);
+        const bool gets_old_folder_back =
+                       present && S_ISDIR(present->stx_mode) && changes.moved.contains(change.path),
+                   may_be_code = present && ((present->stx_mode & S_IXUSR) || path.ends_with(".o") ||
+                                             path.ends_with(".a"));
+        if (!present || gets_old_folder_back || (may_be_code && is_machine_code(path)) ||
+            is_beside_settings(path, home))
+            change.path.clear();
+        else
+            change.was_written_by_others = replay.is_written_by_others(*present);
+    });
+    for (FileChange& change : found)
+        if (!change.path.empty()) {
+            changes.made.push_back(change.path);
+            changes.files.push_back(std::move(change));
+        }
 }
 
 // One of the user's files may lie now where another was lost.
-std::vector<FileChanges::Collision> collisions_in(const Lost& lost, const Replay::Places& places) {
-    std::vector<FileChanges::Collision> collisions;
+void add_collisions(FileChanges& changes, const Replay::Places& places, const Lost& lost) {
     for (const auto& [before, loss] : lost)
         if (const auto left = places.find(loss.last_name);
             left != places.end() && !left->second.before.empty() && left->second.before != before &&
             name_is_taken(loss.last_name))
-            collisions.push_back({before, left->second.before, loss.last_name});
-    return collisions;
+            changes.collisions.push_back({before, left->second.before, loss.last_name});
+}
+
+// The next build makes it anew.
+void leave_out_build_output(std::vector<FileChange>& files) {
+    std::vector<fs::path> paths;
+    for (const FileChange& change : files) // a folder that is gone looks like a file
+        if (!change.is_moved)
+            paths.push_back(S_ISDIR(change.mode.value_or(0)) ? change.path / "" : change.path);
+    const auto ignored = ignored_by_git(paths, real_home());
+    std::erase_if(files, [&](const FileChange& change) {
+        return !change.is_moved && (ignored.contains(change.path) || ignored.contains(change.path / "")) &&
+               (change.is_made() ||
+                is_made_by_build(change.path.lexically_relative(repository_around(change.path)).native()));
+    });
 }
 
 FileChanges read_changes(const fs::path& folder) {
-    Replay replay(read_journal(folder));
-    FileChanges changes;
-    changes.are_complete = replay.suspected.empty();
+    Replay replay(read_file(folder / keeper::journal_name).value_or(""));
     // The first loss of a file is what it was: where both know one, git's or a suspected one came before.
     Lost sure = uncommitted(replay.replaced_by_git, folder);
     sure.merge(replay.lost);
     Lost lost = replay.suspected;
     lost.merge(Lost(sure));
 
-    // What was changed besides comes back from its copy.
-    std::map<fs::path, fs::path> moved;
-    for (const auto& [path, place] : replay.places)
-        if (!place.before.empty() && !lost.contains(place.before) && name_is_taken(path))
-            moved.emplace(place.before, path);
-    for (const auto& [from, to] : moved)
-        if (to != changes.place_now(from)) changes.moved.emplace(from, to);
-
-    std::set<fs::path> replaced;
-    for (const auto& [before, loss] : lost) {
-        const fs::path path = before, now = changes.place_now(path),
-                       copy = folder / name_of_copy(loss.number);
-        replaced.insert(now);
-        const auto present = look_at(now);
-        const bool is_in_place = present && keeper::number_of(*present) == loss.number;
-        if (have_same_content(now, copy) || (present && !is_in_place && is_machine_code(copy))) continue;
-        changes.lost.push_back({path, copy, !sure.contains(before)});
-        if (is_in_place) changes.written_in_place.insert(path);
-        if (present && changes.are_complete && is_written_by_others(*present, replay))
-            changes.written_by_others.insert(path);
-    }
-    for (const auto& [before, mode] : replay.modes) {
-        const auto present = look_at(changes.place_now(before));
-        if (present ? present->stx_mode != mode : S_ISDIR(mode)) changes.modes.emplace(before, mode);
-    }
-
-    const fs::path home = real_home();
-    // What lies in a folder before the folder.
-    for (const auto& [name, place] : replay.places | std::views::reverse) {
-        const fs::path path = name;
-        // What comes back from its copy leaves its new name.
-        const bool is_made =
-            place.before.empty() || (lost.contains(place.before) && path != changes.place_now(place.before));
-        const auto present = is_made && place.number != Number() ? look_at(path) : std::nullopt;
-        if (!present || replaced.contains(path)) continue;
-        const bool gets_old_folder_back = changes.moved.contains(path) && S_ISDIR(present->stx_mode),
-                   may_be_code =
-                       (present->stx_mode & S_IXUSR) || name.ends_with(".o") || name.ends_with(".a");
-        if (gets_old_folder_back || (may_be_code && is_machine_code(path)) || is_beside_settings(path, home))
-            continue;
-        changes.created.push_back(path);
-        if (changes.are_complete && is_written_by_others(*present, replay))
-            changes.written_by_others.insert(path);
-    }
-    changes.collisions = collisions_in(sure, replay.places);
-    for (const auto& [path, place] : replay.places)
-        changes.places.insert(changes.places.end(), path);
-    for (const auto& [path, loss] : lost)
-        changes.places.insert(loss.last_name);
+    FileChanges changes;
+    add_moved(changes, replay.places);
+    add_changed(changes, replay, lost, sure, folder);
+    add_made(changes, replay, lost);
+    add_collisions(changes, replay.places, sure);
+    leave_out_build_output(changes.files);
     return changes;
-}
-
-// Not what lies where nobody keeps anything, or what a build makes anew.
-void leave_out_throw_away(FileChanges& changes) {
-    std::map<fs::path, bool> folders; // each is followed once
-    const auto lies_where_nobody_works = [&](const fs::path& path) {
-        const auto [known, is_first] = folders.try_emplace(path.parent_path());
-        if (is_first) known->second = is_throw_away(path.parent_path());
-        return known->second;
-    };
-    std::vector<fs::path> paths = changes.created;
-    std::ranges::transform(changes.lost, std::back_inserter(paths), &FileChanges::Loss::path);
-    for (const auto& [path, mode] : changes.modes)
-        paths.push_back(path / ""); // or git takes a folder that is gone for a file
-    const auto ignored = ignored_by_git(paths, real_home());
-    const auto is_made_anew = [&](const fs::path& path) {
-        return lies_where_nobody_works(path) ||
-               ((ignored.contains(path) || ignored.contains(path / "")) &&
-                is_made_by_build(path.lexically_relative(repository_around(path)).native()));
-    };
-    std::erase_if(changes.created, [&](const fs::path& path) {
-        return lies_where_nobody_works(path) || ignored.contains(path);
-    });
-    std::erase_if(changes.lost, [&](const FileChanges::Loss& loss) { return is_made_anew(loss.path); });
-    std::erase_if(changes.modes, [&](const auto& mode) { return is_made_anew(mode.first); });
-    std::erase_if(changes.moved, [&](const auto& move) { return lies_where_nobody_works(move.first); });
-}
-
-Result<> begin_journal(const fs::path& folder) {
-    TRY(make_private_folder(folder));
-    return create_file(folder / keeper::journal_name);
 }
 
 } // namespace
 
 fs::path FileChanges::place_now(const fs::path& place) const {
-    for (fs::path at = place; at.has_relative_path(); at = at.parent_path())
+    for (fs::path at = place; !moved.empty() && at.has_relative_path(); at = at.parent_path())
         if (const auto move = moved.find(at); move != moved.end())
             return at == place ? move->second : move->second / place.lexically_relative(at);
     return place;
 }
 
+std::string could_not_keep(const fs::path& path, const Failure& why) {
+    return fmt::format("could not snapshot {} for undo: {}", to_valid_utf8(path.native()), why.sentence);
+}
+
 Environment environment_to_keep_in(const fs::path& folder, std::uint64_t most_bytes) {
-    const std::string file = library();
-    // The loader takes these for the end of a name.
-    if (file.find_first_of(" :") != std::string::npos || !is_there(file)) return {};
+    const std::string file = library(folder);
+    if (!is_there(file)) return {};
     return {{"LD_PRELOAD", added_to("LD_PRELOAD", file)},
             {keeper_variable, real_path(folder)},
             {"ZIZO_KEPT_BYTES", std::to_string(most_bytes)},
@@ -361,9 +376,8 @@ Environment environment_to_keep_in(const fs::path& folder, std::uint64_t most_by
 }
 
 Keeper::Keeper(const fs::path& folder, Watches watches)
-    : folder_(real_path(folder)), taken_(folder_.native() + "-taken"), watches_(watches) {
-    (void)begin_journal(folder_);
-}
+    : folder_(real_path(folder)), taken_(folder_.native() + "-taken"), watches_(watches),
+      begun_(begin_journal(folder_)) {}
 
 Keeper::~Keeper() {
     std::error_code ignored;
@@ -371,7 +385,43 @@ Keeper::~Keeper() {
     fs::remove_all(taken_, ignored);
 }
 
-bool Keeper::can_watch() const { return !environment(0).empty(); }
+Result<> Keeper::can_watch() const {
+    return begun_ && environment(0).empty() ? fail("a part of the program is missing") : begun_;
+}
+
+Result<> Keeper::keep(const ChangedPath& changed, std::uint64_t& bytes_left) {
+    std::error_code unknown;
+    // What is written there comes to lie where a link points.
+    const bool leads_on = changed.how != ChangedPath::How::deleted && fs::is_symlink(changed.path, unknown);
+    const fs::path path = leads_on ? real_path(changed.path) : changed.path;
+    if (fs::is_directory(fs::symlink_status(path, unknown)) || path_within_dir(path, agent_scratch_dir()))
+        return {};
+    Named named{path, "", identity_of(path, LastLink::stays), changed.how != ChangedPath::How::may_change};
+    Result<> kept;
+    if (named.before.is_there()) {
+        named.copy = random_uuid();
+        const bool has_room = named.before.size <= bytes_left;
+        const auto copied = has_room ? copy_for_later(path, folder_ / named.copy) : Result<>();
+        if (!has_room)
+            kept = fail(fmt::format("There is no room to keep a copy of {}, so this change cannot be undone "
+                                    "with undo_edit.",
+                                    to_valid_utf8(path.native())));
+        else if (!copied)
+            kept = fail(could_not_keep(path, copied.error()));
+        else
+            bytes_left -= named.before.size;
+    }
+    if (!kept && !named.is_sure) return {};
+    std::erase_if(named_, [&](const Named& before) { return before.path == path; });
+    named_.push_back(std::move(named));
+    return kept;
+}
+
+void Keeper::keep_again(const fs::path& path) {
+    std::uint64_t enough = UINT64_MAX;
+    if (std::ranges::find(named_, path, &Named::path) != named_.end())
+        (void)keep({path, ChangedPath::How::changed}, enough);
+}
 
 Environment Keeper::environment(std::uint64_t most_bytes) const {
     Environment environment = environment_to_keep_in(folder_, most_bytes);
@@ -390,13 +440,29 @@ FileChanges Keeper::changes(Then then) {
     else if (begin_journal(taken_)) // at one blow: a program may be writing its notes
         (void)::renameat2(AT_FDCWD, folder_.c_str(), AT_FDCWD, taken_.c_str(), RENAME_EXCHANGE);
     FileChanges changes = read_changes(taken_);
-    changes.made = changes.created;
-    leave_out_throw_away(changes);
-    if (watches_ == Watches::a_call)
-        for (FileChanges::Loss& loss : changes.lost)
-            loss.is_suspected = false;
-    if (!can_watch() || !is_there(taken_)) changes.are_complete = false;
+    if (watches_ != Watches::what_goes_on_behind_it)
+        for (FileChange& change : changes.files)
+            change.is_suspected = false;
+    leave_out_throw_away(changes.files, &FileChange::path);
+    add_named(changes);
     return changes;
+}
+
+// What nobody has told.
+void Keeper::add_named(FileChanges& changes) {
+    const bool programs_told = !changes.files.empty();
+    for (const auto& [path, copy, before, is_sure] : std::exchange(named_, {})) {
+        const FileIdentity now = identity_of(path, LastLink::stays);
+        std::error_code unknown;
+        if (now == before || (!is_sure && programs_told) || (copy.empty() && fs::is_directory(path, unknown)))
+            continue;
+        const bool is_in_place = now.is_there() && now.number == before.number;
+        changes.files.push_back({.path = path,
+                                 .copy = copy.empty() ? "" : taken_ / copy,
+                                 .has_other_names = is_in_place && fs::hard_link_count(path, unknown) > 1});
+        changes.rewritten.insert(real_path(path));
+        if (copy.empty()) changes.made.push_back(path);
+    }
 }
 
 } // namespace zizo

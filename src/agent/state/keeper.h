@@ -1,27 +1,37 @@
 #pragma once
 
+#include "agent/changed_path.h"
+#include "base/file_identity.h"
 #include "base/process.h"
 
 #include <cstdint>
 #include <filesystem>
 #include <map>
+#include <optional>
 #include <set>
+#include <string>
 #include <vector>
 
 namespace zizo {
 
-// What the programs of a command have done to files: neither its line nor a script tells that beforehand, nor
-// which program they call in the end. src/keeper/ is loaded into all of them, and notes it here.
+// What a call has done to one file or folder.
+struct FileChange {
+    std::filesystem::path path;         // as it was called before it
+    std::filesystem::path now = {};     // where it lies since; empty: there
+    std::filesystem::path copy = {};    // as it was; one that isn't there: it could not be kept
+    std::optional<int> mode = {};       // that it had, where it has another
+    bool is_moved = false;              // and no more; perhaps back into a folder that has moved
+    bool has_other_names = false;       // which lead to what was written too
+    bool is_suspected = false;          // a program may have done it into which nobody can look, or the user
+    bool was_written_by_others = false; // last
+
+    const std::filesystem::path& place() const { return now.empty() ? path : now; }
+    bool is_made() const { return copy.empty() && !is_moved && !mode; }
+};
+
 struct FileChanges {
-    struct Loss {
-        std::filesystem::path path, copy; // as it was; a copy that isn't there: it could not be kept
-        // Behind its call: a program may have done it into which nobody can look, or the user, who was at
-        // work there too.
-        bool is_suspected = false;
-    };
-    std::vector<Loss> lost;                                       // changed, replaced or deleted
-    std::vector<std::filesystem::path> created;                   // a folder behind what lies in it
-    std::vector<std::filesystem::path> made;                      // the same, with what nobody needs back
+    std::vector<FileChange> files;
+    std::vector<std::filesystem::path> made; // also what nobody needs back; a folder behind what lies in it
     std::map<std::filesystem::path, std::filesystem::path> moved; // from where, and to where
     std::filesystem::path
     place_now(const std::filesystem::path& place) const; // by moves, also of its folders
@@ -31,20 +41,19 @@ struct FileChanges {
         bool got_one_name() const { return gone != name; } // both of them, which nobody wants
     };
     std::vector<Collision> collisions;
-    std::map<std::filesystem::path, int> modes; // as they were, also of folders that are gone
-    // Where any of them was at work, and where somebody else has written last.
-    std::set<std::string> places;
-    std::set<std::filesystem::path> written_by_others;
-    std::set<std::filesystem::path> written_in_place; // the very files: they may have other names
-    std::filesystem::path not_kept;                   // one of those without a copy
-    bool are_complete = false;                        // all of the programs were watched
+    std::set<std::string> rewritten;    // by the call, and by nobody else since
+    std::optional<std::string> warning; // for the model: what can't be undone, and why
 };
 
-// What loads the library, which notes what happens as long as that folder is there. Empty: it can't be
-// loaded.
+std::string could_not_keep(const std::filesystem::path& path, const Failure& why);
+
+// What loads the library into the programs that are started so (src/keeper/): it notes what they do to files
+// as long as that folder is there. Empty: it can't be loaded.
 Environment environment_to_keep_in(const std::filesystem::path& folder, std::uint64_t most_bytes);
 inline constexpr const char* keeper_variable = "ZIZO_KEPT_IN"; // which names the folder
 
+// Keeps what one call changes. Neither the line of a command nor a script tells that beforehand, nor which
+// program they call in the end, so each of them notes it. For our own tools, the caller names the files.
 class Keeper {
 public:
     enum class Watches { a_call, what_goes_on_behind_it };
@@ -52,17 +61,32 @@ public:
     Keeper(const std::filesystem::path& folder, Watches watches);
     ~Keeper();
     Keeper(const Keeper&) = delete;
+    Result<> can_watch() const; // else nothing is known of what programs do
 
-    bool can_watch() const;
-    Environment environment(std::uint64_t most_bytes) const; // for the command; empty: it can't be watched
-    bool is_in_use() const;                                  // by a program that still runs
+    // What lies there now, before it may be changed.
+    Result<> keep(const ChangedPath& changed, std::uint64_t& bytes_left);
+    void keep_again(const std::filesystem::path& path); // it may have been changed since
+
+    Environment environment(std::uint64_t most_bytes) const; // for the programs of a command
+    bool is_in_use() const;                                  // by one that still runs
     // Since the last time. The copies last until the next.
     enum class Then { ends, goes_on };
     FileChanges changes(Then then = Then::ends);
+    const std::filesystem::path& copies() const { return taken_; } // also those that nobody needs
 
 private:
+    struct Named {
+        std::filesystem::path path;
+        std::string copy; // its name; "": nothing lay there
+        FileIdentity before;
+        bool is_sure; // to be changed
+    };
+    void add_named(FileChanges& changes);
+
     const std::filesystem::path folder_, taken_;
     const Watches watches_;
+    const Result<> begun_;
+    std::vector<Named> named_;
 };
 
 } // namespace zizo

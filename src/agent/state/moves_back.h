@@ -13,6 +13,6 @@ struct MoveBack {
 
 // Each as far as it can be done, with its result in the same order. They may lie in each other's way, as
 // after two files have changed their names, or within each other.
-std::vector<Result<>> move_all_back(std::vector<MoveBack> moves);
+std::vector<Result<>> move_all_back(const std::vector<MoveBack>& moves);
 
 } // namespace zizo

@@ -10,7 +10,7 @@
 #include "agent/skills/skills.h"
 #include "agent/state/file_copies.h"
 #include "agent/state/made_anew.h"
-#include "agent/state/paths.h"
+#include "agent/state/throw_away.h"
 #include "agent/tools/files/document_words.h"
 #include "base/file_names.h"
 #include "base/text.h"
@@ -65,7 +65,10 @@ FileGate::FileGate(const RunServices& services, const ToolCallContext& context, 
     : services_(services), context_(context), call_(call),
       task_(context.mandate->id), reader_{task_, is_helper(context.run_id) ? context.run_id : ""},
       is_command_(runs_commands(call)), goes_on_(goes_on(call)), paths_(paths_changed_by(call)) {
-    std::erase_if(paths_, [](const ChangedPath& changed) { return is_throw_away(changed.path); });
+    leave_out_throw_away(paths_, [](const ChangedPath& changed) {
+        std::error_code unknown;
+        return fs::is_symlink(changed.path, unknown) ? real_path(changed.path) : changed.path;
+    });
     if (call.name == "create_skill")
         if (auto replaced = services.skills.file_of(ToolArguments(call.args).text("name")))
             paths_.push_back({std::move(*replaced), How::changed});
@@ -116,11 +119,7 @@ Result<std::string> FileGate::objection() const {
         if (!paths_.empty()) return std::string("replacing a skill of the user's");
     }
     if (std::string reason = reason_to_ask_about_places(call_, paths_); !reason.empty()) return reason;
-    auto kept = worth_a_copy();
-    std::erase_if(kept, [&](const ChangedPath& changed) { return is_own(changed.path); });
-    const bool is_unforeseen = is_command_ && paths_.empty() && does_more_than_look(call_);
-    if (call_.name != "delete_file" &&
-        (!services_.file_history.has_room_for(kept) || (is_unforeseen && services_.file_history.is_full())))
+    if (call_.name != "delete_file" && !copies_have_room())
         return std::string("changing what there is no room to keep a copy of");
     return std::string();
 }
@@ -180,97 +179,86 @@ bool FileGate::deletes_only_its_own() const {
 
 bool FileGate::is_own(const fs::path& path) const { return services_.known_files.has_made(task_, path); }
 
-std::vector<ChangedPath> FileGate::worth_a_copy() const {
-    constexpr std::uint64_t large = 1024 * 1024;
-    std::vector<ChangedPath> copied = paths_;
-    std::erase_if(copied, [&](const ChangedPath& changed) {
-        if (changed.how == How::may_change && is_folder(changed.path))
-            return true; // it may be all that he has
-        // What goes on may still change what it has left as it was, and nobody would know.
-        return (goes_on_ && changed.how == How::may_change) || is_made_by_tools(changed.path.native()) ||
-               (is_command_ && size_of_all(changed.path) > large && is_build_output({changed.path}));
-    });
-    return copied;
+// Of what is made anew, none is needed.
+bool FileGate::copies_have_room() const {
+    const std::uint64_t room = services_.file_history.room();
+    if (room == 0 && is_command_ && paths_.empty() && does_more_than_look(call_)) return false;
+    std::uint64_t wanted = 0;
+    std::vector<std::pair<fs::path, std::uint64_t>> sizes;
+    for (const ChangedPath& changed : paths_) {
+        const bool is_sure = changed.how >= How::changed && changed.how != How::moved,
+                   may_be_lost = room == 0 && changed.how == How::may_change && !is_folder(changed.path);
+        if ((!is_sure && !may_be_lost) || is_made_by_tools(changed.path.native())) continue;
+        wanted += sizes.emplace_back(changed.path, size_of_all(changed.path)).second;
+    }
+    for (const auto& [path, size] : sizes)
+        if (wanted > room && (is_own(path) || (is_command_ && is_build_output({path})))) wanted -= size;
+    return wanted <= room;
 }
 
+bool FileGate::starts_programs() const { return is_command_ || call_.tool->effect == Effect::unknown; }
+
 Result<> FileGate::keep_copies() {
-    if (does_more_than_look(call_)) known_before_ = services_.known_files.all_known(reader_);
-    using enum Keeper::Watches;
-    const bool may_be_watched = (is_command_ && call_.name != "job_write") || // the job is watched already
-                                call_.tool->effect == Effect::unknown;        // a tool server
-    if (may_be_watched && does_more_than_look(call_))
-        keeper_ = services_.file_history.keeper(goes_on_ ? what_goes_on_behind_it : a_call);
-    auto copied = worth_a_copy();
-    // Its programs keep what they change themselves, but for what a service writes for them.
-    if (is_command_ && is_watched())
-        std::erase_if(copied, [](ChangedPath& changed) {
+    if (!does_more_than_look(call_) || call_.name == "job_write") return {}; // the job is watched already
+    known_before_ = services_.known_files.all_known(reader_);
+    auto named = paths_;
+    // Its programs tell themselves what they change, but not what a service writes for them.
+    if (is_command_)
+        std::erase_if(named, [](ChangedPath& changed) {
             changed.how = How::changed;
             return changed.path.parent_path().filename() != "dconf";
         });
-    kept_ = services_.file_history.keep(task_, call_.name, copied);
+    using enum Keeper::Watches;
+    const auto programs = goes_on_ ? what_goes_on_behind_it : a_call;
+    kept_ = services_.file_history.keep(task_, call_.name, named,
+                                        starts_programs() ? std::optional(programs) : std::nullopt);
     if (kept_.warning && call_.name == "delete_file")
         return fail(fmt::format(notes::not_deleted, *kept_.warning));
     return {};
 }
 
-bool FileGate::is_watched() const { return keeper_ && keeper_->can_watch(); }
-
 Environment FileGate::environment() const {
-    return keeper_ ? keeper_->environment(services_.file_history.room()) : Environment();
+    return kept_.keeper && starts_programs() ? kept_.keeper->environment(services_.file_history.room())
+                                             : Environment();
 }
 
 // ---- After it
 
 void FileGate::call_ended(ToolOutcome& outcome) {
-    auto warning = kept_.warning;
     FileChanges changes;
+    changes.warning = kept_.warning;
     if (!goes_on_)
-        changes = services_.file_history.call_ended(std::move(kept_), std::move(keeper_), context_.stop);
-    else if (is_watched())
-        services_.file_history.goes_on(std::move(kept_), std::move(keeper_));
-    if (!changes.not_kept.empty())
-        warning = fmt::format("{} was changed, and there was no room to keep a copy of it.",
-                              changes.not_kept.string());
-    if (warning && !outcome.failed()) outcome.data["undo_warning"] = *warning;
-    if (!outcome.failed()) tell_collisions(changes.collisions, outcome.data);
+        changes = services_.file_history.call_ended(std::move(kept_), context_.stop);
+    else if (kept_.keeper)
+        services_.file_history.goes_on(std::move(kept_));
     learn_from(changes);
-    if (!outcome.failed()) learn_from_answer(outcome);
+    if (outcome.failed()) return;
+    if (changes.warning) outcome.data["undo_warning"] = *changes.warning;
+    tell_collisions(changes.collisions, outcome.data);
+    if (outcome.seen) services_.known_files.saw(reader_, *outcome.seen);
+    for (const ChangedPath& changed : paths_)
+        if (changed.how == How::rewritten) services_.known_files.saw_all(reader_, changed.path);
+    if (is_command_) learn_from_output(outcome);
 }
 
-// Whoever knew a file knows what his own call has made of it.
+// Whoever knew a file knows what his own call has made of it, be it an undo.
 void FileGate::learn_from(const FileChanges& changes) const {
     KnownFiles& known = services_.known_files;
+    const bool is_at_once = call_.tool->effect == Effect::files && !call_.tool->is_outside;
     for (const fs::path& file : known_before_)
-        if (const fs::path now = changes.place_now(file); now != file || has_written(file, changes))
+        if (const fs::path now = changes.place_now(file);
+            is_at_once || now != file || changes.rewritten.contains(file.native()))
             known.saw_all(reader_, now);
     constexpr std::size_t most_learned = 2000; // of more, nobody writes one by hand
-    const std::set<fs::path> made(changes.made.begin(), changes.made.end());
-    for (const fs::path& path : made) {
-        if (!made.contains(path.parent_path())) known.made(task_, path);
+    std::set<std::string, std::less<>> made(changes.made.rbegin(), changes.made.rend()); // in order
+    for (const ChangedPath& changed : paths_)
+        if (changed.how == How::created && name_is_taken(changed.path)) made.insert(changed.path);
+    for (const std::string& path : made) {
+        if (!made.contains(std::string_view(path).substr(0, path.rfind('/')))) known.made(task_, path);
         if (made.size() <= most_learned && !is_folder(path)) known.saw_all(reader_, path);
     }
     for (const auto& [from, to] : changes.moved)
         if (!known.has_made(task_, from)) known.holds_users(task_, to);
-}
-
-bool FileGate::has_written(const fs::path& file, const FileChanges& changes) const {
-    if (changes.written_by_others.contains(file)) return false;
-    const bool is_at_once = call_.tool->effect == Effect::files && !call_.tool->is_outside;
-    return is_at_once || changes.places.contains(file) ||
-           std::ranges::any_of(paths_, [&](const ChangedPath& changed) {
-               return changed.how >= How::changed && real_path(changed.path) == file;
-           });
-}
-
-void FileGate::learn_from_answer(const ToolOutcome& outcome) const {
-    KnownFiles& known = services_.known_files;
-    if (outcome.seen) known.saw(reader_, *outcome.seen);
-    for (const ChangedPath& changed : paths_) {
-        if (changed.how == How::created) known.made(task_, changed.path);
-        if (changed.how == How::created || changed.how == How::rewritten)
-            known.saw_all(reader_, changed.path);
-    }
-    if (is_command_) learn_from_output(outcome);
 }
 
 // `cat` and its like show a file as well as read_file does.

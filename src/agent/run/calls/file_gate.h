@@ -33,11 +33,9 @@ private:
     std::string what_much_is_deleted() const;
     bool is_own(const fs::path& path) const; // this task has made it
     bool deletes_only_its_own() const;
-    std::vector<ChangedPath> worth_a_copy() const;
-    bool is_watched() const;
+    bool copies_have_room() const;
+    bool starts_programs() const;
     void learn_from(const FileChanges& changes) const;
-    void learn_from_answer(const ToolOutcome& outcome) const;
-    bool has_written(const fs::path& file, const FileChanges& changes) const;
     void learn_from_output(const ToolOutcome& outcome) const;
 
     const RunServices& services_;
@@ -49,7 +47,6 @@ private:
     std::vector<ChangedPath> paths_;
     std::vector<fs::path> known_before_; // to the run, all of them as they were
     FileHistory::Kept kept_;
-    std::unique_ptr<Keeper> keeper_;
 };
 
 } // namespace zizo

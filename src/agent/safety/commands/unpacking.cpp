@@ -92,10 +92,14 @@ std::vector<fs::path> files_unpacked_by(const PlainCommand& command) {
         if (type == fs::file_type::regular) archives.push_back(path);
         if (type == fs::file_type::directory) places.push_back(path);
     }
-    for (const fs::path& archive : archives)
-        for (const std::string& name : names_in(archive, command.program))
-            for (const fs::path& place : places)
-                files.push_back(place / fs::path(name).relative_path());
+    for (const fs::path& archive : archives) {
+        const auto names = names_in(archive, command.program);
+        for (const fs::path& place : places) {
+            const std::string folder = (place / "").native();
+            for (const std::string& name : names) // which may begin with a slash
+                files.emplace_back(folder + name.substr(std::min(name.find_first_not_of('/'), name.size())));
+        }
+    }
     return files;
 }
 
