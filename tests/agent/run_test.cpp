@@ -13,6 +13,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <semaphore>
 #include <thread>
 
@@ -909,6 +910,25 @@ TEST_F(AnAgentsRun, ActsOnTheDesktopOnlyWhenNobodyElseDoes) {
     EXPECT_THAT(write_json(model.results_in(2)),
                 HasSubstr("The user is actively using the mouse and keyboard"));
     EXPECT_THAT(write_json(model.results_in(3)), HasSubstr("shows no effect of this action yet"));
+}
+
+// Many a program shows nothing, or only a small sign.
+TEST_F(AnAgentsRun, HasSavedWhatItsWindowShowsWhenTheFileWasWritten) {
+    const fs::path table = agent.home / "Documents/prices.ods";
+    ASSERT_TRUE(replace_file(table, "tea"));
+    const std::ifstream kept_open(table);
+    agent.windows.windows = {{.id = 7, .title = "prices.ods - Calc", .process = std::uint32_t(getpid())}};
+    for (const std::size_t requests : {2, 3}) {
+        const std::size_t before = model.requests().size();
+        agent.tools.add("press_key", [&](const ToolCallContext&, const ToolArguments&) {
+            if (requests == 2) std::ofstream(table) << "tea, 3";
+            return tool_ok("pressed");
+        });
+        model.calls("press_key", {{"keys", "ctrl+s"}}).says("The prices are there.");
+        if (requests == 3) model.says("The prices are there."); // it is asked to look
+        agent.run_in(7, "Save the table");
+        EXPECT_EQ(model.requests().size() - before, requests);
+    }
 }
 
 // He asks in our window, and below that may lie any other one.

@@ -2,11 +2,11 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "platform/open_files.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <set>
 #include <string_view>
 
@@ -38,11 +38,8 @@ ProgramTraits traits_of(std::uint32_t process) {
 }
 
 bool holds_pseudo_terminal(std::uint32_t process) {
-    std::error_code unreadable;
-    const std::filesystem::directory_iterator files("/proc/" + std::to_string(process) + "/fd", unreadable);
-    return std::ranges::any_of(files, [&](const std::filesystem::directory_entry& file) {
-        return std::filesystem::read_symlink(file, unreadable).filename() == "ptmx";
-    });
+    return std::ranges::any_of(open_files_of(process),
+                               [](const auto& file) { return file.filename() == "ptmx"; });
 }
 
 } // namespace zizo

@@ -1,6 +1,7 @@
 #include "agent/run/calls/calls.h"
 
 #include "agent/run/calls/hints.h"
+#include "agent/run/calls/open_editors.h"
 #include "agent/run/calls/perform_call.h"
 #include "agent/run/calls/remembered_commands.h"
 #include "agent/run/ending.h"
@@ -157,7 +158,7 @@ private:
         const auto look_beforehand = [&]() -> Result<> {
             if (auto screenshot = services_.capture.capture_screen())
                 before_ = std::move(screenshot->picture);
-            title_before_ = title_of_own_window();
+            document_before_ = own_document();
             const bool is_as_seen =
                 !has_acted_ || !points_at_something_else(call, run_.desktop.picture, before_);
             has_acted_ = true;
@@ -198,8 +199,8 @@ private:
         outcome.image = look(Milliseconds(*settle), run_.desktop.screenshot,
                              effect_of(outcome, call.name == "type_text"));
         if (!outcome.image) return;
-        // A save takes away the star, and our own window may lie over that.
-        if (!outcome.changed && before_ && title_of_own_window() != title_before_) outcome.changed = true;
+        // A save may only write the file or take away the star, and our own window may lie over that.
+        if (!outcome.changed && before_ && own_document() != document_before_) outcome.changed = true;
         const bool shows_nothing =
             before_ && !outcome.changed && !shows_something_else(before_->pixels, outcome.image->pixels);
         if (shows_nothing)
@@ -210,9 +211,11 @@ private:
             outcome.data["verification"] = notes::unchanged_screenshot;
     }
 
-    std::string title_of_own_window() const {
+    // What the window that the run works in says of its document, and what lies on the disk.
+    std::pair<std::string, FileIdentity> own_document() const {
         const auto& own = run_.desktop.target;
-        return own ? services_.windows.describe(own->window).title : "";
+        const DesktopWindow window = services_.windows.describe(own ? own->window : 0);
+        return {window.title, document_open_in(window)};
     }
 
     // That the picture after a call shows it. A button lights up long before the window that it opens is
@@ -384,7 +387,7 @@ private:
                              .needs_a_yes = &run_.needs_a_yes};
 
     std::shared_ptr<const Picture> before_; // the present call
-    std::string title_before_;
+    std::pair<std::string, FileIdentity> document_before_;
     std::vector<Json> answers_;
     std::size_t last_answer_ = 0;
     const std::size_t refused_before_ = run_.ledger.refused.size();

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "platform/folders.h"
+#include "platform/open_files.h"
 
 #include <fmt/format.h>
 
@@ -57,6 +58,14 @@ std::optional<std::string> editor_with_changes_in(const fs::path& file,
         if (!window.ours && shows_changes(window.title, file))
             return fmt::format("the window \"{}\"", window.title);
     return std::nullopt;
+}
+
+FileIdentity document_open_in(const DesktopWindow& window) {
+    std::error_code gone;
+    for (const fs::path& file : open_files_of(window.process))
+        if (window.title.contains(file.filename().string()) && fs::is_regular_file(file, gone))
+            return identity_of(file, LastLink::is_followed);
+    return {};
 }
 
 } // namespace zizo

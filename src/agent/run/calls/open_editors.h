@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/file_identity.h"
 #include "platform/desktop_windows.h"
 
 #include <filesystem>
@@ -14,5 +15,9 @@ namespace zizo {
 std::optional<std::string> editor_with_changes_in(const std::filesystem::path& file,
                                                   std::span<const DesktopWindow> windows,
                                                   const std::optional<std::filesystem::path>& in_our_editor);
+
+// Of the file that the window shows by its title, as it lies on the disk. None where its program doesn't keep
+// it open.
+FileIdentity document_open_in(const DesktopWindow& window);
 
 } // namespace zizo
