@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <map>
-#include <span>
 #include <vector>
 
 namespace zizo {
@@ -45,188 +44,107 @@ std::string strip_inline_markdown(std::string_view line) {
     return text;
 }
 
-// Writes a Markdown text line by line as plain text. What was written as a number stays that number, and
-// every line break stays.
-class PlainText {
-public:
-    explicit PlainText(std::vector<std::string_view> lines) : lines_(std::move(lines)) { count_items(); }
+using Lines = std::vector<std::string_view>;
+using Match = RegularExpression::Match;
 
-    std::string write() {
-        while (at_ < lines_.size()) {
-            code() || blank() || heading() || rule() || table() || list() || quote() || paragraph();
+std::string_view group(const Match& match, std::size_t number) {
+    return match.groups[number].value_or(std::string_view());
+}
+
+std::optional<Match> list_item(std::string_view line) {
+    static const RegularExpression pattern(R"((?d)^(\s*)([-*+]|\d+[.)])\s+(.*)$)");
+    return pattern.find(line);
+}
+
+std::size_t level_of(const Match& item) {
+    const std::string indentation = replace_all(std::string(group(item, 1)), "\t", "    ");
+    return std::min<std::size_t>(count_characters(indentation) / 2, 3);
+}
+
+// Where every item is written as "1.", the reader is meant to see them counted. The numbers by their lines.
+std::map<std::size_t, std::size_t> counted_items(const Lines& lines) {
+    std::map<std::size_t, std::size_t> numbers;
+    std::vector<std::size_t> items;
+    bool all_ones = true;
+    const auto end_list = [&] {
+        for (std::size_t i = 0; all_ones && items.size() > 1 && i < items.size(); ++i)
+            numbers[items[i]] = i + 1;
+        items.clear();
+        all_ones = true;
+    };
+    for (std::size_t place = 0; place < lines.size(); ++place) {
+        const auto item = list_item(lines[place]);
+        const bool is_part_of_item = is_blank(lines[place]) || lines[place].starts_with("  ");
+        if (item && level_of(*item) == 0 && group(*item, 2).size() > 1) {
+            items.push_back(place);
+            all_ones &= group(*item, 2) == "1.";
+        } else if (!is_part_of_item) {
+            end_list();
         }
-        return join(output_, "\n");
     }
+    end_list();
+    return numbers;
+}
 
-private:
-    using Match = RegularExpression::Match;
+// "- J." at the end of a letter.
+bool is_signature(const Lines& lines, std::size_t place) {
+    const bool follows_item = place > 0 && list_item(lines[place - 1]);
+    return lines[place].starts_with("- ") && !follows_item &&
+           std::all_of(lines.begin() + std::ptrdiff_t(place) + 1, lines.end(), is_blank);
+}
 
-    std::string_view line() const { return lines_[at_]; }
-    static std::string_view group(const Match& match, std::size_t number) {
-        return match.groups[number].value_or(std::string_view());
+// None: it only parts the header from the rest.
+std::optional<std::string> table_row(std::string_view inner) {
+    static const RegularExpression dashes(R"(^:?-{2,}:?$)");
+    std::vector<std::string> texts;
+    bool parts_header = true;
+    for (const std::string_view cell : split(inner, "|")) {
+        parts_header &= dashes.found_in(trim(cell));
+        texts.push_back(strip_inline_markdown(trim(cell)));
     }
-    void add(std::string line) { output_.push_back(std::move(line)); }
-    void add_gap() {
-        if (!output_.empty() && !output_.back().empty()) add("");
-    }
+    return parts_header ? std::nullopt : std::optional(join(texts, " | "));
+}
 
-    static const RegularExpression& fence() {
-        static const RegularExpression pattern(R"((?d)^\s*```)");
-        return pattern;
-    }
-    static const RegularExpression& rule_line() {
-        static const RegularExpression pattern(R"((?d)^\s*(?:-{3,}|\*{3,}|_{3,})\s*$)");
-        return pattern;
-    }
-
-    bool code() {
-        if (!fence().found_in(line())) return false;
-        for (++at_; at_ < lines_.size() && !fence().found_in(line()); ++at_)
-            add(std::string(line()));
-        if (at_ < lines_.size()) ++at_;
-        return true;
-    }
-
-    bool blank() {
-        if (!is_blank(line())) return false;
-        add("");
-        ++at_;
-        return true;
-    }
-
-    bool heading() {
-        static const RegularExpression pattern(R"((?d)^\s{0,3}(#{1,6})\s+(.*?)\s*#*\s*$)");
-        const auto match = pattern.find(line());
-        if (!match) return false;
-        add(strip_inline_markdown(group(*match, 2)));
-        ++at_;
-        return true;
-    }
-
-    bool rule() {
-        if (!rule_line().found_in(line())) return false;
-        ++at_;
-        const bool gap_follows = at_ < lines_.size() && is_blank(line());
-        if (!gap_follows)
-            add_gap();
-        else if (!output_.empty() && output_.back().empty())
-            ++at_;
-        return true;
-    }
-
-    bool table() {
-        static const RegularExpression row(R"((?d)^\s*\|.+\|\s*$)");
-        if (!row.found_in(line())) return false;
-        for (; at_ < lines_.size() && row.found_in(line()); ++at_) {
-            const std::vector<std::string_view> cells = cells_of(line());
-            if (!separates_header(cells)) add(table_line(cells));
+// What was written as a number stays that number, and every line break stays.
+std::string plain_text(const Lines& lines) {
+    static const RegularExpression fence(R"((?d)^\s*```)"), heading(R"((?d)^\s{0,3}#{1,6}\s+(.*?)\s*#*\s*$)"),
+        rule(R"((?d)^\s*(?:-{3,}|\*{3,}|_{3,})\s*$)"), row(R"((?d)^\s*\|(.+)\|\s*$)"),
+        quoted(R"((?d)^\s*>\s?(.*)$)");
+    const auto numbers = counted_items(lines);
+    std::vector<std::string> output;
+    bool is_code = false;
+    for (std::size_t place = 0; place < lines.size(); ++place) {
+        const std::string_view line = lines[place];
+        if (fence.found_in(line)) {
+            is_code = !is_code;
+        } else if (is_code || is_blank(line)) {
+            output.emplace_back(is_code ? line : "");
+        } else if (const auto title = heading.find(line)) {
+            output.push_back(strip_inline_markdown(group(*title, 1)));
+        } else if (rule.found_in(line)) { // one gap is left of it
+            const bool follows_gap = output.empty() || output.back().empty();
+            const bool gap_follows = place + 1 < lines.size() && is_blank(lines[place + 1]);
+            if (!follows_gap && !gap_follows) output.emplace_back();
+            if (follows_gap && gap_follows && !output.empty()) ++place;
+        } else if (const auto cells = row.find(line)) {
+            if (auto told = table_row(group(*cells, 1))) output.push_back(std::move(*told));
+        } else if (const auto item = list_item(line)) {
+            std::string mark(group(*item, 2));
+            if (const auto counted = numbers.find(place); counted != numbers.end())
+                mark = fmt::format("{}.", counted->second);
+            else if (mark.size() == 1 && !is_signature(lines, place))
+                mark = "•";
+            output.push_back(std::string(level_of(*item) * 2, ' ') + mark + " " +
+                             strip_inline_markdown(group(*item, 3)));
+        } else if (const auto quote = quoted.find(line)) {
+            const std::string said = strip_inline_markdown(group(*quote, 1));
+            output.push_back(said.empty() ? "" : "“" + said + "”");
+        } else {
+            output.push_back(strip_inline_markdown(line));
         }
-        return true;
     }
-
-    static std::vector<std::string_view> cells_of(std::string_view row) {
-        row = trim(row);
-        if (row.starts_with('|')) row.remove_prefix(1);
-        if (row.ends_with('|')) row.remove_suffix(1);
-        std::vector<std::string_view> cells = split(row, "|");
-        for (std::string_view& cell : cells)
-            cell = trim(cell);
-        return cells;
-    }
-
-    static bool separates_header(std::span<const std::string_view> cells) {
-        static const RegularExpression dashes(R"(^:?-{2,}:?$)");
-        return std::ranges::all_of(cells, [](std::string_view cell) { return dashes.found_in(cell); });
-    }
-
-    static std::string table_line(std::span<const std::string_view> cells) {
-        std::vector<std::string> texts;
-        for (std::string_view cell : cells)
-            texts.push_back(strip_inline_markdown(cell));
-        return join(texts, " | ");
-    }
-
-    static const RegularExpression& item() {
-        static const RegularExpression pattern(R"((?d)^(\s*)([-*+]|\d+[.)])\s+(.*)$)");
-        return pattern;
-    }
-    static std::size_t level_of(const Match& item) {
-        const std::string indentation = zizo::replace_all(std::string(group(item, 1)), "\t", "    ");
-        return std::min<std::size_t>(count_characters(indentation) / 2, 3);
-    }
-
-    bool list() {
-        const auto match = item().find(line());
-        if (!match) return false;
-        const std::string_view written = group(*match, 2);
-        std::string marker(written);
-        if (const auto counted = numbers_.find(at_); counted != numbers_.end())
-            marker = fmt::format("{}.", counted->second);
-        else if (written.size() == 1 && !is_signature())
-            marker = "•";
-        add(std::string(level_of(*match) * 2, ' ') + marker + " " + strip_inline_markdown(group(*match, 3)));
-        ++at_;
-        return true;
-    }
-
-    // "- J." at the end of a letter.
-    bool is_signature() const {
-        const bool follows_item = at_ > 0 && item().found_in(lines_[at_ - 1]);
-        return line().starts_with("- ") && !follows_item &&
-               std::all_of(lines_.begin() + std::ptrdiff_t(at_) + 1, lines_.end(), is_blank);
-    }
-
-    // Where every item is written as "1.", the reader is meant to see them counted.
-    void count_items() {
-        std::vector<std::size_t> items;
-        bool all_ones = true;
-        const auto end_list = [&] {
-            for (std::size_t i = 0; all_ones && items.size() > 1 && i < items.size(); ++i)
-                numbers_[items[i]] = i + 1;
-            items.clear();
-            all_ones = true;
-        };
-        for (std::size_t place = 0; place < lines_.size(); ++place) {
-            const auto match = item().find(lines_[place]);
-            const bool is_part_of_item = is_blank(lines_[place]) || lines_[place].starts_with("  ");
-            if (match && level_of(*match) == 0 && group(*match, 2).size() > 1) {
-                items.push_back(place);
-                all_ones &= group(*match, 2) == "1.";
-            } else if (!is_part_of_item) {
-                end_list();
-            }
-        }
-        end_list();
-    }
-
-    bool quote() {
-        static const RegularExpression quoted(R"((?d)^\s*>\s?(.*)$)");
-        auto match = quoted.find(line());
-        if (!match) return false;
-        while (match) {
-            const std::string text = strip_inline_markdown(group(*match, 1));
-            add(text.empty() ? "" : "“" + text + "”");
-            match.reset();
-            if (++at_ < lines_.size()) match = quoted.find(line());
-        }
-        return true;
-    }
-
-    // At least the present line: one that looks like a block but is none stands for itself.
-    bool paragraph() {
-        static const RegularExpression other_block(R"((?d)^\s*(```|#{1,6}\s|[-*+]\s|\d+[.)]\s|>|\|))");
-        do
-            add(strip_inline_markdown(lines_[at_++]));
-        while (at_ < lines_.size() && !is_blank(line()) && !other_block.found_in(line()) &&
-               !rule_line().found_in(line()));
-        return true;
-    }
-
-    std::vector<std::string_view> lines_;
-    std::map<std::size_t, std::size_t> numbers_; // of the lines that are counted
-    std::size_t at_ = 0;
-    std::vector<std::string> output_;
-};
+    return join(output, "\n");
+}
 
 } // namespace
 
@@ -249,7 +167,7 @@ std::optional<std::string> format_text_for_app(std::string_view text, AppKind ki
     if (count_characters(text) < 3 || !has_markdown(text)) return std::nullopt;
 
     const std::string with_line_feeds = replace_all(replace_all(std::string(text), "\r\n", "\n"), "\r", "\n");
-    std::string plain = PlainText(split(with_line_feeds, "\n")).write();
+    std::string plain = plain_text(split(with_line_feeds, "\n"));
     if (plain == text) return std::nullopt;
     return plain;
 }
