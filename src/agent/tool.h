@@ -5,6 +5,7 @@
 #include "agent/outcome.h"
 #include "base/json.h"
 #include "base/process.h"
+#include "desktop/input_turn.h"
 
 #include <cstdint>
 #include <functional>
@@ -54,8 +55,9 @@ struct ToolCallContext {
     // True after the user's no, until he allows this run something: whatever changes anything is asked about.
     // Null: nobody keeps it.
     bool* needs_a_yes = nullptr;
-    Environment environment{};              // for the programs that the call starts
-    std::shared_ptr<CallReading> reading{}; // of the call; null: nobody has judged it
+    Environment environment{};                 // for the programs that the call starts
+    std::shared_ptr<CallReading> reading{};    // of the call; null: nobody has judged it
+    InputTurn* turn = &InputTurn::of_nobody(); // at mouse and keyboard; never null
 };
 
 // Arguments as the model sent them. A value of the wrong type counts as absent: "30" is no number, 2.0 no

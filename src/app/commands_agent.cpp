@@ -72,7 +72,7 @@ void add_agent_commands(CommandTable& table, Services& services) {
                     }),
             command("note_unsent_text", Runs::at_once, {"waits"},
                     [&](const CallingWindow& caller, bool waits) {
-                        services.working_banner.note_unsent_text(caller.label, waits);
+                        services.users_desktop.note_unsent_text(caller.label, waits);
                     }),
         });
     table.add("safety", {

@@ -5,6 +5,7 @@
 #include "agent/run/model/backend_model.h"
 #include "agent/run/model/own_agent_model.h"
 #include "agent/run/run_services.h"
+#include "agent/run/users_desktop.h"
 #include "agent/safety/guard.h"
 #include "agent/skills/skills.h"
 #include "agent/state/checkpoint.h"
@@ -144,6 +145,7 @@ struct Services {
     Keyboard keyboard{*input,          *clipboard, *windows,
                       *keyboard_focus, workers,    [this] { return accessibility->may_press_keys(); }};
     Mouse mouse{*input};
+    UsersDesktop users_desktop{{*activity, *input, keyboard, *keyboard_focus, screen_context, workers}};
 
     RunRegistries runs;
     RunFiles run_files;
@@ -225,6 +227,7 @@ struct Services {
         .windows = *windows,
         .capture = capture,
         .screen_context = screen_context,
+        .shared_desktop = users_desktop,
         .browser_link = [this] { return bridge.status(); },
         .jobs = [this] { return jobs.agent_jobs_list(); },
         .end_jobs = [this](auto task) { return jobs.end_of_task(task, processes_with_windows(*windows)); },
@@ -232,9 +235,6 @@ struct Services {
             const auto draft = text_draft.get();
             return draft ? std::optional<fs::path>(draft->path) : std::nullopt;
         },
-        .press_escape = [this] { (void)keyboard.press_key_combo("esc"); },
-        .hold_users_keys = [this] { return input->hold_users_keys(); },
-        .keep_caret = [this](const DesktopWindow& window) { return keyboard_focus->keep_caret_in(window); },
         .version = ZIZO_VERSION};
     const LiveServices live_services{run_services, *audio};
 

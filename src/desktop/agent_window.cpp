@@ -12,9 +12,7 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds time_to_open = 3s; // as long as programs take for what they were asked
-
-const SeenWindow* find(const std::vector<SeenWindow>& windows, WindowId id) {
+SeenWindow* find(std::vector<SeenWindow>& windows, WindowId id) {
     const auto found = std::ranges::find(windows, id, &SeenWindow::id);
     return found == windows.end() ? nullptr : &*found;
 }
@@ -28,10 +26,58 @@ bool is_writing_in(WindowId window, const DesktopHistory& history) {
     return history.user_typed_in(window) > system_clock().steady_now() - DesktopHistory::work_lasts;
 }
 
-constexpr std::string_view ours_has_keyboard =
-    "keyboard focus is currently on Zuze Vuvurar's OWN window, so the keystrokes would go into the "
-    "assistant's UI instead of the target app - nothing was typed. First click on the target app or "
-    "focus_window it, then type.";
+// ---- How the window in front has come there
+
+DesktopHistory::Change coming_forward(const DesktopState& run, const DesktopNow& now) {
+    const auto last = now.history.of(now.front.id).came_forward;
+    if (now.front.id == run.in_front || last.at > run.looked_at) return last;
+    return {system_clock().steady_now(), now.history.user_pressed};
+}
+
+bool was_brought_by_user(const DesktopState& run, const DesktopNow& now) {
+    return now.front.id == run.users || coming_forward(run, now).user_before > run.acted_from;
+}
+
+// By what the run has done last.
+bool was_led_to(const DesktopState& run, const DesktopNow& now) {
+    return !run.others_acted && !was_brought_by_user(run, now) &&
+           coming_forward(run, now).at >= run.acted_from;
+}
+
+// Within its program, as by a menu that names the windows. When its own has closed, the next one that gets
+// the keyboard is anybody's.
+bool was_keyed_to(const DesktopState& run, const DesktopNow& now) {
+    return run.target && now.find(run.target->window) && run.is_of_own_program(now.front) &&
+           !run.is_new(now.front) && coming_forward(run, now).at - time_to_open <= run.acted_until;
+}
+
+// Somebody else's window, though the run has seen it come: a link that it has clicked may have opened it.
+bool may_be_meant(const DesktopState& run, const DesktopNow& now) {
+    if (!run.is_somebody_elses(now.front, now.history) || run.others_acted ||
+        run.is_users_dialog(now.front, now))
+        return false;
+    if (now.front.id == run.unclaimed || was_led_to(run, now)) return true;
+    return run.is_new(now.front) && (run.is_of_own_program(now.front) || !was_brought_by_user(run, now));
+}
+
+// By the key before this one, and so meant by what the model has sent together with that.
+bool has_just_opened(const DesktopState& run, const DesktopNow& now) {
+    return run.keyed != DesktopState::Time() && run.is_own(now.front, now.history) && run.is_new(now.front) &&
+           now.history.user_pressed <= run.keyed;
+}
+
+// The run's has closed, or he works there and it was the run's only since it came up.
+bool has_lost_window(const DesktopState& run, const DesktopNow& now) {
+    if (!run.target) return false;
+    const DesktopWindow* const open = now.find(run.target->window);
+    const auto* const own = run.own_one(run.target->window);
+    return !open || (own && own->came_up && !run.is_own(*open, now.history));
+}
+
+constexpr std::string_view ours_has_keyboard = "keyboard focus is currently on Zuze Vuvurar's OWN window, so "
+                                               "the keystrokes would go into the assistant's UI instead of "
+                                               "the target app - nothing was typed. First click on the "
+                                               "target app or focus_window it, then type.";
 
 } // namespace
 
@@ -53,21 +99,21 @@ void AgentWindow::begin_in(WindowId window) {
 
 void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
     if (window == 0) return;
-    go_on_in(windows_.describe(window), now());
+    go_on_in(windows_.describe(window), now()).came_up = false;
     run_.target->title = std::move(title);
-    std::ranges::find(run_.own, window, &DesktopState::OwnWindow::window)->came_up = false;
 }
 
-void AgentWindow::go_on_in(const DesktopWindow& window, const DesktopNow& now) {
-    run_.work_in(window, now);
+DesktopState::OwnWindow& AgentWindow::go_on_in(const DesktopWindow& window, const DesktopNow& now) {
     run_.unclaimed = 0;
     run_.awaits_window = false;
     if (run_.users == window.id) run_.users = 0;
+    return run_.work_in(window, now);
 }
 
 void AgentWindow::note_opened(const DesktopWindow& window) {
-    set_agent_target_window(window.id, window.title);
-    std::ranges::find(run_.own, window.id, &DesktopState::OwnWindow::window)->opened = true;
+    DesktopState::OwnWindow& own = go_on_in(window, now());
+    own.came_up = false;
+    own.opened = true;
 }
 
 void AgentWindow::note_click(Point place) {
@@ -88,17 +134,15 @@ void AgentWindow::await_window() {
 }
 
 void AgentWindow::note_use(WindowId window) {
-    run_.writes_in_cell = run_.may_open_cell = 0;
+    run_.menu_in = run_.writes_in_cell = run_.may_open_cell = 0;
     run_.keyed = {};
-    if (run_.loan) run_.loan->forget_menu();
     for (DesktopState::OwnWindow& own : run_.own)
         if (own.window == window) own.used = system_clock().steady_now();
 }
 
 bool AgentWindow::is_selection_users(WindowId window) const {
-    const auto own = std::ranges::find(run_.own, window, &DesktopState::OwnWindow::window);
-    if (own == run_.own.end()) return true;
-    return run_.is_untouched(window) || run_.history().user_pressed_in(window) > own->used;
+    const auto* const own = run_.own_one(window);
+    return !own || run_.is_untouched(window) || run_.history().user_pressed_in(window) > own->used;
 }
 
 DesktopHistory::Time AgentWindow::used_by_user(const DesktopWindow& window) {
@@ -110,64 +154,28 @@ DesktopHistory::Time AgentWindow::used_by_user(const DesktopWindow& window) {
     return last;
 }
 
-bool AgentWindow::is_own(const DesktopWindow& window) const { return run_.is_own(window, run_.history()); }
-
-bool AgentWindow::has_started(const DesktopWindow& window) { return run_.has_started(window, now()); }
-
-DesktopHistory::Change AgentWindow::coming_forward_of(const DesktopWindow& front,
-                                                      const DesktopHistory& history) const {
-    const auto known = history.windows.find(front.id);
-    const auto last = known == history.windows.end() ? DesktopHistory::Change() : known->second.came_forward;
-    if (front.id == run_.in_front || last.at > run_.looked_at) return last;
-    return {system_clock().steady_now(), history.user_pressed};
-}
-
-bool AgentWindow::was_brought_by_user(const DesktopWindow& front, const DesktopHistory& history) const {
-    return front.id == run_.users || coming_forward_of(front, history).user_before > run_.acted_from;
-}
-
-// By what the run has done last.
-bool AgentWindow::was_led_to(const DesktopWindow& front, const DesktopHistory& history) const {
-    return !run_.others_acted && !was_brought_by_user(front, history) &&
-           coming_forward_of(front, history).at >= run_.acted_from;
-}
-
-// Within its program, as by a menu that names the windows. When its own has closed, the next one that gets
-// the keyboard is anybody's.
-bool AgentWindow::has_keyed_to(const DesktopWindow& front, const DesktopNow& now) const {
-    return run_.target && now.find(run_.target->window) && run_.is_of_own_program(front) &&
-           !run_.is_new(front) && coming_forward_of(front, now.history).at - time_to_open <= run_.acted_until;
-}
-
-// Somebody else's window, though the run has seen it come: a link that it has clicked may have opened it.
-bool AgentWindow::may_be_meant(const DesktopWindow& front, const DesktopNow& now) const {
-    if (!run_.is_somebody_elses(front, now.history) || run_.others_acted || run_.is_users_dialog(front, now))
-        return false;
-    if (front.id == run_.unclaimed || was_led_to(front, now.history)) return true;
-    return run_.is_new(front) && (run_.is_of_own_program(front) || !was_brought_by_user(front, now.history));
-}
-
 // ---- Where it goes on
 
 void AgentWindow::begin_to_act() {
-    if (!run_.loan) run_.loan = std::make_shared<KeyboardLoan>(windows_, run_.history, run_.press_escape);
+    if (!run_.loan) run_.loan = std::make_shared<KeyboardLoan>(windows_, *run_.shared);
     run_.loan->leave_keys_waiting(keeps_user_waiting_for_menu());
     const DesktopNow now = this->now();
+    const DesktopWindow& front = now.front;
     run_.claim(now);
     run_.program_left = 0;
-    const DesktopWindow front = windows_.describe(windows_.foreground());
-    find_users_window(now, front);
+    find_users_window(now);
     if (!front.ours && front.id == run_.users && is_writing_in(front.id, now.history))
-        run_.loan->keep_caret(front.id, run_.keep_caret(front));
+        run_.loan->keep_caret(front.id, run_.shared->keep_caret(front));
     // Also where he only reads: he may click there in the next moment, and write.
     const bool may_write = run_.users != 0 || run_.is_somebody_elses(front, now.history);
-    auto keys = may_write ? run_.hold_users_keys() : nullptr;
+    auto keys = may_write ? run_.shared->hold_users_keys() : nullptr;
     run_.loan->take(run_.users, keys || !may_write ? std::move(keys) : run_.loan->keys());
     run_.acted_from = system_clock().steady_now();
     run_.acted_until = DesktopState::Time::max();
 }
 
-void AgentWindow::find_users_window(const DesktopNow& now, const DesktopWindow& front) {
+void AgentWindow::find_users_window(const DesktopNow& now) {
+    const DesktopWindow& front = now.front;
     const DesktopHistory& history = now.history;
     // Where the run had a menu open, his click has only closed that.
     if (const WindowId turned_to = run_.user_has_turned_to(run_.users, now)) run_.users = turned_to;
@@ -177,7 +185,7 @@ void AgentWindow::find_users_window(const DesktopNow& now, const DesktopWindow& 
                is_others = run_.is_somebody_elses(front, history);
     // The one that the run was given is his when he has gone on there since.
     const auto since = is_others ? DesktopHistory::Time() : run_.acted_until;
-    const bool is_where_he_reads = is_others && was_brought_by_user(front, history);
+    const bool is_where_he_reads = is_others && was_brought_by_user(run_, now);
     if (is_in_ours || is_where_he_reads ||
         ((is_others || run_.is_untouched(front.id)) && history.user_pressed_in(front.id) > since))
         run_.users = front.id;
@@ -188,23 +196,23 @@ void AgentWindow::find_users_window(const DesktopNow& now, const DesktopWindow& 
 void AgentWindow::look_around(Shown shown) {
     if (!run_.has_begun) return begin_in(0);
     const DesktopNow now = this->now();
+    const DesktopWindow& front = now.front;
     run_.claim(now);
-    const DesktopWindow front = windows_.describe(windows_.foreground());
     const bool is_elsewhere = front.id != 0 && !front.ours && !front.part_of_desktop &&
                               (!run_.target || front.id != run_.target->window);
     const auto is_its_dialog = [&](const DesktopWindow& window) {
         return run_.target && run_.owner_of(window, now) == run_.target->window && run_.is_new(window);
     };
     const bool is_reached = std::exchange(run_.went_through_desktop, false) ||
-                            run_.is_own(front, now.history) || has_keyed_to(front, now);
-    if (is_elsewhere && ((is_reached && was_led_to(front, now.history)) || is_its_dialog(front)))
-        go_on_in(front, now);
+                            run_.is_own(front, now.history) || was_keyed_to(run_, now);
+    if (is_elsewhere && ((is_reached && was_led_to(run_, now)) || is_its_dialog(front))) go_on_in(front, now);
     leave_lost_window(now);
     // It leads to its dialog also where the user has got the keyboard back before that opened.
     if (front.ours || run_.is_somebody_elses(front, now.history))
         for (const DesktopWindow& window : now.open)
             if (is_its_dialog(window)) go_on_in(window, now);
-    run_.unclaimed = may_be_meant(front, now) ? front.id : 0;
+    run_.unclaimed = may_be_meant(run_, now) ? front.id : 0;
+    run_.menu_in = run_.is_own(front, now.history) && windows_.has_open_menu(front.id) ? front.id : 0;
 
     if (shown == Shown::all) run_.keyed = {};
     auto windows = windows_in_sight();
@@ -236,17 +244,9 @@ bool AgentWindow::is_open(WindowId window) {
     return std::ranges::count(windows_.list(), window, &DesktopWindow::id) > 0;
 }
 
-// It has closed, or he works there and it was the run's only since it came up.
-bool AgentWindow::has_lost_window(const DesktopNow& now) const {
-    if (!run_.target) return false;
-    const DesktopWindow* const open = now.find(run_.target->window);
-    const auto own = std::ranges::find(run_.own, run_.target->window, &DesktopState::OwnWindow::window);
-    return !open || (own != run_.own.end() && own->came_up && !run_.is_own(*open, now.history));
-}
-
 // A dialog leads back to its window. Any other one of that program may be the user's.
 void AgentWindow::leave_lost_window(const DesktopNow& now) {
-    if (has_lost_window(now))
+    if (has_lost_window(run_, now))
         if (const auto* before = now.find(std::exchange(run_.target, std::nullopt)->owner))
             go_on_in(*before, now);
     if (run_.target || !run_.awaits_window) return;
@@ -266,15 +266,14 @@ std::optional<std::string> AgentWindow::note_on_front() {
 Result<WindowId> AgentWindow::window_to_read() {
     const DesktopNow now = this->now();
     run_.claim(now);
-    const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (run_.is_own(front, now.history) && run_.is_new(front)) return front.id;
+    if (run_.is_own(now.front, now.history) && run_.is_new(now.front)) return now.front.id;
     leave_lost_window(now);
     if (run_.target) return run_.target->window;
-    if (front.ours)
+    if (now.front.ours)
         return fail(
             "the foreground window is Zuze Vuvurar itself - focus_window the app you want to inspect first");
-    if (front.id == 0) return fail("no foreground window");
-    return front.id;
+    if (now.front.id == 0) return fail("no foreground window");
+    return now.front.id;
 }
 
 bool AgentWindow::has_twin(WindowId window) {
@@ -288,28 +287,22 @@ bool AgentWindow::has_twin(WindowId window) {
 
 // ---- Before it acts
 
-// By the key before this one, and so meant by what the model has sent together with that.
-bool AgentWindow::has_just_opened(const DesktopWindow& front, const DesktopHistory& history) const {
-    return run_.keyed != DesktopState::Time() && run_.is_own(front, history) && run_.is_new(front) &&
-           history.user_pressed <= run_.keyed;
-}
-
 Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token stop, Aim aim) {
     if (!run_.has_begun) begin_in(0);
     const DesktopNow now = this->now();
+    const DesktopWindow& front = now.front;
     run_.claim(now);
-    const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (has_just_opened(front, now.history)) go_on_in(front, now);
+    if (has_just_opened(run_, now)) go_on_in(front, now);
     const bool is_there = run_.target && front.id == run_.target->window,
                is_own = run_.is_own(front, now.history);
     if (!is_there && is_own && run_.is_new(front)) {
         if (aim == Aim::control) return std::nullopt;
         return fail(
-            fmt::format("the window \"{}\" has opened since you last looked and has the keyboard now, "
-                        "so nothing was done. Look at it first, then do what it needs.",
+            fmt::format("the window \"{}\" has opened since you last looked and has the keyboard now, so "
+                        "nothing was done. Look at it first, then do what it needs.",
                         front.title));
     }
-    if (has_lost_window(now)) {
+    if (has_lost_window(run_, now)) {
         const std::string lost = run_.target->title;
         const char* why = now.find(run_.target->window) ? "is the user's, who works there now" : "has closed";
         leave_lost_window(now);
@@ -325,22 +318,22 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
         if (front.ours) return fail(std::string(ours_has_keyboard));
         return fail(
             fmt::format("you work in no window now, and \"{}\", which is in front, may be in use by the "
-                        "user, so nothing was done. focus_window the one that you mean, then send this "
-                        "step again.",
+                        "user, so nothing was done. focus_window the one that you mean, then send this step "
+                        "again.",
                         front.title));
     }
     if (front.id != 0 && front.id == run_.unclaimed)
-        return fail(fmt::format(
-            "the window \"{}\" has come to the front and may be the user's, so nothing was done. "
-            "focus_window the one that you mean (you worked in \"{}\"), then send this step again.",
-            front.title, run_.target->title));
-    const SeenWindow* seen = find(run_.windows, run_.target->window);
-    const bool is_caret_known = !seen || !has_user_been_in(*seen, run_);
-    TRY(shows_what_was_seen(run_.target->window));
-    if (!is_caret_known && aim == Aim::focus)
-        return fail("the user has clicked or typed in this window since you last looked, and the keys would "
-                    "go where the caret is now, so nothing was done. Look where that is, click the right "
-                    "place if it is another one, then send this step again.");
+        return fail(
+            fmt::format("the window \"{}\" has come to the front and may be the user's, so nothing was done. "
+                        "focus_window the one that you mean (you worked in \"{}\"), then send this step "
+                        "again.",
+                        front.title, run_.target->title));
+    const bool has_user_been_there = TRY(check_what_it_shows(run_.target->window));
+    if (has_user_been_there && aim == Aim::focus)
+        return fail(
+            "the user has clicked or typed in this window since you last looked, and the keys would go where "
+            "the caret is now, so nothing was done. Look where that is, click the right place if it is "
+            "another one, then send this step again.");
     if (is_there) return std::nullopt;
     TRY(wait_for_turning_user());
 
@@ -351,12 +344,10 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
         if (!windows_.describe(windows_.foreground()).ours) {
             run_.others_acted = false;
             if (is_known) return std::nullopt;
-            return front.ours
-                       ? fmt::format("focus had drifted to Zuze Vuvurar's own window - auto-refocused "
-                                     "\"{}\" first",
-                                     run_.target->title)
-                       : fmt::format("another window had come to the front - auto-refocused \"{}\" first",
-                                     run_.target->title);
+            return fmt::format("{} - auto-refocused \"{}\" first",
+                               front.ours ? "focus had drifted to Zuze Vuvurar's own window"
+                                          : "another window had come to the front",
+                               run_.target->title);
         }
     }
     if (!front.ours)
@@ -366,24 +357,25 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
     return fail(std::string(ours_has_keyboard));
 }
 
-// A window is not yet the place: he may have turned to another tab or file in it.
-Result<> AgentWindow::shows_what_was_seen(WindowId window) {
+// A window is not yet the place: the user may have turned to another tab or file in it. Returns whether he
+// has been there at all since the model last looked.
+Result<bool> AgentWindow::check_what_it_shows(WindowId window) {
     if (take_lost_menu())
         return fail("the menu that you had open has closed, since the user has gone on in another window, so "
                     "nothing was done. Open it again, and choose in the same reply.");
-    const auto seen = std::ranges::find(run_.windows, window, &SeenWindow::id);
-    if (seen == run_.windows.end()) return {};
+    SeenWindow* const seen = find(run_.windows, window);
+    if (!seen) return false;
     const std::string title = windows_.describe(window).title, document = document_in_title(title);
     const bool user_was_there = has_user_been_in(*seen, run_);
     seen->turned_by_user = false;
     seen->seen_at = system_clock().steady_now();
-    if (!user_was_there || is_same_page(window).value_or(document == seen->document)) return {};
+    if (!user_was_there || is_same_page(window).value_or(document == seen->document)) return user_was_there;
     const std::string before = std::exchange(seen->document, document);
     const bool only_page_tells = before == document;
     return fail(
         fmt::format("the user has worked in this window, and it shows \"{}\" now in place of \"{}\", so "
                     "nothing was done. Go back to your own place in it first, or work elsewhere.",
-                    only_page_tells ? run_.page_address(window) : title,
+                    only_page_tells ? run_.shared->page_address(window) : title,
                     only_page_tells ? *run_.page.address->load() : before));
 }
 
@@ -391,38 +383,41 @@ Result<> AgentWindow::shows_what_was_seen(WindowId window) {
 std::optional<bool> AgentWindow::is_same_page(WindowId window) {
     const auto before = run_.page.window == window && run_.page.address ? run_.page.address->load() : nullptr;
     if (!before || before->empty()) return std::nullopt;
-    const std::string now = run_.page_address(window);
+    const std::string now = run_.shared->page_address(window);
     return now.empty() ? std::nullopt : std::optional(now == *before);
 }
 
-// He may have clicked in his window just now, and be about to write.
-Result<> AgentWindow::wait_for_turning_user() {
+bool AgentWindow::has_user_turned() {
     const DesktopNow now = this->now();
-    const bool is_busy = now.history.user_pressed_in(run_.users) > run_.acted_from ||
-                         run_.user_has_turned_to(run_.users, now) != 0;
-    return is_busy ? run_.without_input([] { return Result<>(); }) : Result<>();
+    return now.history.user_pressed_in(run_.users) > run_.acted_from ||
+           run_.user_has_turned_to(run_.users, now) != 0;
 }
+
+Result<> AgentWindow::wait_for_turning_user() {
+    return has_user_turned() ? turn_.without_input([] { return Result<>(); }) : Result<>();
+}
+
+// ---- Whose the keyboard is
 
 bool AgentWindow::may_keep_keyboard(const DesktopNow& now) {
     const DesktopHistory& history = now.history;
-    const DesktopWindow front = windows_.describe(windows_.foreground());
     const DesktopWindow* const users = now.find(run_.users);
-    if (!run_.loan || !users || users->minimized || front.id == users->id) return false;
+    if (!run_.loan || !users || users->minimized || now.front.id == users->id) return false;
     const bool has_gone_on = run_.loan->have_waited() > 0ms ||
                              run_.user_has_turned_to(run_.users, now) != 0 ||
-                             history.user_typed_in(front.id) > run_.acted_from;
+                             history.user_typed_in(now.front.id) > run_.acted_from;
     if (has_gone_on) return false;
     // What would be lost without it. But a menu takes each letter for a command, and who has written writes
     // on.
     const bool may_wait = !is_writing_in(users->id, history);
-    if (run_.writes_in_cell == front.id ||
-        (may_wait && (run_.may_open_cell == front.id || windows_.has_open_menu(front.id))))
+    if (run_.writes_in_cell == now.front.id ||
+        (may_wait && (run_.may_open_cell == now.front.id || windows_.has_open_menu(now.front.id))))
         return true;
     if (!run_.loan->keys()) return false; // nobody would hear his first one
     // In ours he has given the task, answered or read. While he writes a further message there, nobody acts.
     const auto at_work_since = std::max(run_.begun, system_clock().steady_now() - DesktopHistory::work_lasts);
     const bool is_at_work = !users->ours && history.user_pressed_in(users->id) > at_work_since;
-    return !is_at_work || run_.is_somebody_elses(front, history); // which has asked him something
+    return !is_at_work || run_.is_somebody_elses(now.front, history); // which has asked him something
 }
 
 std::function<void()> AgentWindow::end_reply() {
@@ -445,7 +440,17 @@ void AgentWindow::end_action() {
     if (run_.loan) run_.loan->end_at_first_key(run_, KeyboardLoan::Until::next_action);
 }
 
-bool AgentWindow::take_lost_menu() { return run_.loan && run_.loan->take_lost_menu(); }
+// By his click beside it, which is known a moment later, or since he has the keyboard again.
+bool AgentWindow::take_lost_menu() {
+    constexpr Milliseconds until_click_is_known = 150ms, between_looks = 10ms;
+    const bool is_open = windows_.foreground() == run_.menu_in && windows_.has_open_menu(run_.menu_in);
+    if (is_open || std::exchange(run_.menu_in, 0) == 0) return false;
+    for (auto waited = 0ms; waited < until_click_is_known; waited += between_looks) {
+        if (!run_.loan->is_out() || run_.history().user_pressed > run_.looked_at) return true;
+        system_clock().sleep(between_looks);
+    }
+    return false;
+}
 
 bool AgentWindow::is_choosing() {
     const WindowId front = windows_.foreground();
@@ -457,25 +462,24 @@ bool AgentWindow::keeps_user_waiting_for_menu() {
     return run_.loan && run_.loan->have_waited() > 0ms && is_choosing();
 }
 
+bool AgentWindow::has_typed_in(WindowId window, const DesktopHistory& history) const {
+    return run_.users != 0 && window != run_.users &&
+           history.user_typed_in(window) > std::max(run_.acted_from, run_.told_of_keys) &&
+           history.user_clicked_in(window) < run_.acted_from;
+}
+
 bool AgentWindow::got_users_keys() {
-    const DesktopHistory history = run_.history();
-    const DesktopWindow front = windows_.describe(windows_.foreground());
-    const bool has_typed = run_.users != 0 && front.id != run_.users &&
-                           history.user_typed_in(front.id) > std::max(run_.acted_from, run_.told_of_keys) &&
-                           history.user_clicked_in(front.id) < run_.acted_from;
-    if (!has_typed) return false;
-    run_.claim(now());
-    return is_own(front); // else he has turned to it himself
+    const DesktopNow now = this->now();
+    if (!has_typed_in(now.front.id, now.history)) return false;
+    run_.claim(now);
+    return run_.is_own(now.front, now.history); // else he has turned to it himself
 }
 
 // After they have come his own window may have the keyboard again.
 std::optional<std::string> AgentWindow::note_on_users_keys() {
     const DesktopHistory history = run_.history();
-    const auto has_them = [&](const DesktopState::OwnWindow& own) {
-        return own.window != run_.users && history.user_clicked_in(own.window) < run_.acted_from &&
-               history.user_typed_in(own.window) > std::max(run_.acted_from, run_.told_of_keys);
-    };
-    const bool were_given_back = run_.users != 0 && windows_.foreground() == run_.users;
+    const bool were_given_back = windows_.foreground() == run_.users;
+    const auto has_them = [&](const auto& own) { return has_typed_in(own.window, history); };
     if (!got_users_keys() && !(were_given_back && std::ranges::any_of(run_.own, has_them)))
         return std::nullopt;
     run_.told_of_keys = system_clock().steady_now();
@@ -483,19 +487,16 @@ std::optional<std::string> AgentWindow::note_on_users_keys() {
            "window: look what it has changed there, and put that right.";
 }
 
-bool AgentWindow::has_lost_keyboard() {
-    const DesktopNow now = this->now();
-    const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (now.history.user_pressed_in(front.id) <= run_.acted_from || front.part_of_desktop) return false;
-    run_.claim(now);
-    return run_.is_somebody_elses(front, now.history) || front.ours;
-}
+// ---- Where the mouse acts
 
 bool AgentWindow::has_user_worked_unseen(WindowId window) {
-    const auto pictured = std::ranges::find(run_.pictured_windows, window, &SeenWindow::id);
-    if (pictured == run_.pictured_windows.end()) return false;
-    const auto pictured_at = std::exchange(pictured->seen_at, system_clock().steady_now());
-    return run_.history().user_pressed_in(window) > pictured_at;
+    const SeenWindow* const pictured = find(run_.pictured_windows, window);
+    return pictured && run_.history().user_pressed_in(window) > pictured->seen_at;
+}
+
+void AgentWindow::user_is_told_of(WindowId window) {
+    if (SeenWindow* const pictured = find(run_.pictured_windows, window))
+        pictured->seen_at = system_clock().steady_now();
 }
 
 // One of ours may come to the front in this moment, also one that has just opened and can't be made to let
@@ -509,20 +510,18 @@ Result<AgentWindow::Way> AgentWindow::way_through_ours(Point place) {
         way.reset();
         system_clock().sleep(between_looks);
     }
-    return fail("those coordinates land on Zuze Vuvurar's OWN floating panel, which is covering that part of "
-                "the target "
-                "app - the action was NOT performed. Aim at a point on the target app itself; if the element "
-                "you need is "
-                "hidden behind the panel, pick the same element elsewhere on screen, scroll it into a "
-                "visible spot, or "
-                "focus_window the target app and work from a fresh screenshot.");
+    return fail(
+        "those coordinates land on Zuze Vuvurar's OWN floating panel, which is covering that part of the "
+        "target app - the action was NOT performed. Aim at a point on the target app itself; if the element "
+        "you need is hidden behind the panel, pick the same element elsewhere on screen, scroll it into a "
+        "visible spot, or focus_window the target app and work from a fresh screenshot.");
 }
 
 // An open menu is a window of its own, which no list names.
 bool AgentWindow::would_get_click(WindowId window, Point place) {
     const WindowId hit = windows_.at(place);
-    return hit == window || (windows_.describe(hit).process == windows_.describe(window).process &&
-                             std::ranges::count(windows_.list(), hit, &DesktopWindow::id) == 0);
+    return hit == window ||
+           (windows_.describe(hit).process == windows_.describe(window).process && !is_open(hit));
 }
 
 Result<AgentWindow::Way> AgentWindow::way_to(Point place, WindowId window) {
@@ -543,19 +542,18 @@ SeenWindow* AgentWindow::pictured_at(Point place) {
 }
 
 Result<AgentWindow::Way> AgentWindow::way_to_pictured(Point place) {
-    SeenWindow* pictured = pictured_at(place);
+    const SeenWindow* const pictured = pictured_at(place);
     if (!pictured) return way_through_ours(place);
     const bool has_moved = has_user_been_in(*pictured, run_);
-    pictured->seen_at = system_clock().steady_now();
-    TRY(shows_what_was_seen(pictured->id));
+    user_is_told_of(pictured->id);
+    TRY(check_what_it_shows(pictured->id));
     if (has_moved)
-        return fail(
-            "the user has clicked, typed or scrolled in the window at that place since your last screenshot, "
-            "so nothing was done. Take the place from a fresh screenshot.");
+        return fail("the user has clicked, typed or scrolled in the window at that place since your last "
+                    "screenshot, so nothing was done. Take the place from a fresh screenshot.");
     if (windows_.rect(pictured->id) == pictured->place) return way_to(place, pictured->id);
     return fail(
-        "the window at that place has moved or closed since your last screenshot, so nothing was done. "
-        "Take the place from a fresh screenshot.");
+        "the window at that place has moved or closed since your last screenshot, so nothing was done. Take "
+        "the place from a fresh screenshot.");
 }
 
 } // namespace zizo

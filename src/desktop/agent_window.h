@@ -2,8 +2,9 @@
 
 #include "base/result.h"
 #include "desktop/desktop_state.h"
-#include "platform/desktop_windows.h"
+#include "desktop/input_turn.h"
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <stop_token>
@@ -17,7 +18,8 @@ namespace zizo {
 // any time, and our own windows are never meant: what the run does must still reach its own (see RunWindows).
 class AgentWindow {
 public:
-    AgentWindow(DesktopWindows& windows, DesktopState& run) : windows_(windows), run_(run) {}
+    AgentWindow(DesktopWindows& windows, DesktopState& run, InputTurn& turn = InputTurn::of_nobody())
+        : windows_(windows), run_(run), turn_(turn) {}
 
     void begin_in(WindowId window); // none: in the one in front, unless ours
     void set_agent_target_window(WindowId window, std::string title); // no window: keeps the last one
@@ -27,11 +29,10 @@ public:
     void note_use(WindowId window); // its keyboard or its mouse is about to act there
     // What is selected there was selected by the user, and not by the run or for it.
     bool is_selection_users(WindowId window) const;
-    bool is_own(const DesktopWindow& window) const;
+    bool is_own(const DesktopWindow& window) const { return run_.is_own(window, run_.history()); }
     // When the user last pressed something in it or in a dialog of it.
     DesktopHistory::Time used_by_user(const DesktopWindow& window);
-    Result<> wait_for_turning_user();
-    bool has_started(const DesktopWindow& window); // its program
+    bool has_started(const DesktopWindow& window) { return run_.has_started(window, now()); } // its program
 
     // It has mouse and keyboard now. What has come since it last had them is sorted out first.
     void begin_to_act();
@@ -55,6 +56,12 @@ public:
     // says so. Fails with what the model has to do.
     enum class Aim { focus, control }; // which is found by its name, also in a window that has just opened
     Result<std::optional<std::string>> come_to_front(std::stop_token stop = {}, Aim aim = Aim::focus);
+    // He has clicked or written in a window of his own since the run began to act, and may be about to write.
+    bool has_user_turned();
+    Result<> wait_for_turning_user();
+
+    // It has acted: from now on the user's window gets the keyboard back at his first key.
+    void end_action();
     // The window that the user was in gets it again, and with it what he has typed meanwhile.
     void give_keyboard_back();
     // After a reply: at once to him who is at work there. Else the run keeps its place, whatever it has open,
@@ -69,15 +76,11 @@ public:
     // Since the run began to act, or was told of the last ones: he had not seen yet that it has the keyboard.
     bool got_users_keys();
     std::optional<std::string> note_on_users_keys();
-    // He has clicked in one of his own since, which would get the run's next key.
-    bool has_lost_keyboard();
 
-    // It has acted: from now on that window gets it back at his first key.
-    void end_action();
-
-    // Whether he has clicked or typed there since the last picture, so that something else may be selected.
-    // Said once: whoever asks tells the model.
+    // He has clicked or typed there since the last picture, so that something else may be selected. It is
+    // asked until the model has been told.
     bool has_user_worked_unseen(WindowId window);
+    void user_is_told_of(WindowId window);
 
     // Before the mouse acts. Our windows lie above all others, and the model's pictures leave them out: as
     // long as the way is held, a click goes through them. Fails, with what the model has to do, when
@@ -89,26 +92,20 @@ public:
 
 private:
     DesktopNow now() { return {windows_, run_.history()}; }
-    bool is_open(WindowId window);
-    DesktopHistory::Change coming_forward_of(const DesktopWindow& front, const DesktopHistory& history) const;
-    bool was_led_to(const DesktopWindow& front, const DesktopHistory& history) const;
-    bool was_brought_by_user(const DesktopWindow& front, const DesktopHistory& history) const;
-    bool has_keyed_to(const DesktopWindow& front, const DesktopNow& now) const;
-    bool may_be_meant(const DesktopWindow& front, const DesktopNow& now) const;
-    void go_on_in(const DesktopWindow& window, const DesktopNow& now);
-    bool has_lost_window(const DesktopNow& now) const;
+    DesktopState::OwnWindow& go_on_in(const DesktopWindow& window, const DesktopNow& now);
     void leave_lost_window(const DesktopNow& now);
-    bool has_just_opened(const DesktopWindow& front, const DesktopHistory& history) const;
-
-    void find_users_window(const DesktopNow& now, const DesktopWindow& front);
+    void find_users_window(const DesktopNow& now);
     bool may_keep_keyboard(const DesktopNow& now);
-    Result<> shows_what_was_seen(WindowId window);
+    bool has_typed_in(WindowId window, const DesktopHistory& history) const;
+    Result<bool> check_what_it_shows(WindowId window);
     std::optional<bool> is_same_page(WindowId window);
     Result<Way> way_through_ours(Point place);
+    bool is_open(WindowId window);
     bool would_get_click(WindowId window, Point place);
 
     DesktopWindows& windows_;
     DesktopState& run_;
+    InputTurn& turn_;
 };
 
 // A title without what changes by itself: whether all is saved, and how many messages are new.

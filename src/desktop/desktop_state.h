@@ -1,15 +1,10 @@
 #pragma once
 
-#include "base/result.h"
 #include "desktop/keyboard_loan.h"
 #include "desktop/picture.h"
 #include "platform/accessibility.h"
-#include "platform/desktop_windows.h"
-#include "platform/user_activity.h"
 
 #include <atomic>
-#include <chrono>
-#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -51,6 +46,9 @@ struct LastScreenshotRect {
 
 // What one run knows of the desktop. Whatever others do there, it stays as this run has left it.
 struct DesktopState : RunWindows {
+    SharedDesktop* shared = &SharedDesktop::of_nobody(); // which it asks for the rest; never null
+    DesktopHistory history() const { return shared->history(); }
+
     bool has_begun = false;
     Time begun{};
     bool awaits_window = false; // of the program that it has opened last, which has shown none yet
@@ -61,26 +59,15 @@ struct DesktopState : RunWindows {
     Time keyed{};                      // by its last action, of which the model has seen nothing yet
     bool went_through_desktop = false; // a menu of the desktop's or Alt+Tab, which lead to any window
     bool launcher_may_be_open = false; // which runs what is typed there; the run has pressed its keys
-    WindowId unclaimed =
-        0; // in front when it last looked, and opened by the user or by what the run has done
+    // In front when it last looked, and opened by the user or by what the run has done.
+    WindowId unclaimed = 0;
 
     WindowId users = 0;                   // that the user worked in when the run took the keyboard
     std::shared_ptr<KeyboardLoan> loan{}; // since it first did
     Time told_of_keys{};
+    WindowId menu_in = 0;        // its own, which had one open when it last looked
     WindowId writes_in_cell = 0; // which would forget the text without the keyboard
     WindowId may_open_cell = 0;  // by its last action there; likewise it would close
-    std::function<std::shared_ptr<UsersKeys>()> hold_users_keys = [] { return nullptr; };
-    std::function<void()> press_escape = [] {};
-    // Where he writes in that window.
-    std::function<KeyboardLoan::PutBack(const DesktopWindow&)> keep_caret = [](const DesktopWindow&) {
-        return [](const std::function<void()>& then) { then(); };
-    };
-
-    std::function<DesktopHistory()> history = [] { return DesktopHistory(); };
-    std::function<std::string(WindowId)> page_address = [](WindowId) { return std::string(); };
-
-    // What a click there would press, and in which window. Empty: the window doesn't tell.
-    std::function<std::string(WindowId, Point)> control_at = [](WindowId, Point) { return std::string(); };
 
     // Of the page that its window showed when it last looked. It is read while the model thinks.
     struct Page {
@@ -99,16 +86,6 @@ struct DesktopState : RunWindows {
     std::size_t ids_given = 0;
     std::map<ElementReference, std::string> told_values{}; // of the fields that it was told of
     std::set<std::string> clicked_texts{};                 // of what it has clicked last, and of its row
-
-    // Around a question to the user in the middle of an action: while he thinks, other runs have mouse and
-    // keyboard. Fails like the question, or when they don't come back in time.
-    using Ask = std::function<Result<>()>;
-    std::function<Result<>(const Ask&)> without_input = [](const Ask& ask) { return ask(); };
-    // For who only looks, but has to bring a window forward for it: mouse and keyboard are the run's
-    // meanwhile.
-    std::function<Result<>(const Ask&)> with_input = [](const Ask& act) { return act(); };
-    // Before any question: he may be writing, and looks at what he writes.
-    std::function<void()> give_keyboard_back = [] {};
 };
 
 } // namespace zizo

@@ -97,9 +97,8 @@ Result<Elements::Done> Elements::click(const ElementTarget& target) {
     const bool shows_a_mark =
         shown->node.type == ControlType::check_box || shown->node.type == ControlType::radio_button;
     if (!shows_a_mark) return done;
-    const auto changed = wait_until(*shown, time_to_show, [&](const AccessibleNode& node) {
-        return node.checked != shown->node.checked;
-    });
+    const auto changed =
+        wait_until(*shown, [&](const AccessibleNode& node) { return node.checked != shown->node.checked; });
     if (!changed && stop_.stop_requested()) return done; // nobody has waited for it
     done.changed = changed.has_value();
     if (!*done.changed && !is_in_menu_of_button(shown->node))
@@ -130,7 +129,7 @@ Result<Elements::Done> Elements::perform_action(const ElementTarget& target, Ele
     };
     Done done{element.record, std::string(words.done)};
     if (action == ElementAction::invoke || action == ElementAction::focus) return done;
-    if (wait_until(element, time_to_show, holds))
+    if (wait_until(element, holds))
         done.changed = true;
     else if (stop_.stop_requested())
         return stopped();
@@ -157,10 +156,11 @@ Result<> Elements::check_selection_is_seen(const FoundElement& element) {
                             ((type == ControlType::button || type == ControlType::menu_item) &&
                              !element.node.can_expand); // which would only open it
     if (!is_pressed || !run_window().has_user_worked_unseen(window_.id)) return {};
+    run_window().user_is_told_of(window_.id);
     return fail(fmt::format(
-        "the user has clicked or typed in this window since you last looked, and \"{}\" would act "
-        "on what is selected there now, so nothing was done. Look what that is, select the right "
-        "thing if it is another one, then send this step again.",
+        "the user has clicked or typed in this window since you last looked, and \"{}\" would act on what is "
+        "selected there now, so nothing was done. Look what that is, select the right thing if it is another "
+        "one, then send this step again.",
         element.record.name));
 }
 
@@ -172,7 +172,7 @@ Result<> Elements::act_on(const FoundElement& element, ElementAction action) {
     const bool is_in_table = type == ControlType::tree_item || type == ControlType::data_item;
     if (action == ElementAction::invoke && is_in_table && !element.node.in_page) {
         const Point place = place_to_click(TRY(lay_open(element)));
-        const auto way = TRY(run_window().way_to(place, window_.id));
+        const auto way = TRY(way_to(place));
         return mouse_.double_click(place);
     }
     const bool is_pressed = (action == ElementAction::invoke &&

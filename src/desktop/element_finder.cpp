@@ -96,8 +96,8 @@ Result<ElementTarget> resolve_element_target(const DesktopState& run, std::strin
     if (!name.empty()) return ElementTarget{std::string(name), std::string(trim(role))};
     if (id.empty()) return fail("pass id (from find_elements) or name");
     return fail(fmt::format(
-        "no element \"{}\" in the last find_elements result - call find_elements again (the window "
-        "changed) or pass name",
+        "no element \"{}\" in the last find_elements result - call find_elements again (the window changed) "
+        "or pass name",
         id));
 }
 
@@ -157,14 +157,19 @@ std::optional<FoundElement> ElementFinder::look_again(const FoundElement& elemen
     return nodes.empty() ? std::nullopt : std::optional(placed(std::move(nodes.front())));
 }
 
-std::optional<FoundElement> ElementFinder::wait_until(const FoundElement& element, Milliseconds limit,
-                                                      const Condition& holds) {
-    const auto start = system_clock().steady_now();
-    do {
-        auto now = look_again(element);
-        if (now && holds(now->node)) return now;
-    } while (system_clock().sleep(50ms, stop_) && system_clock().steady_now() - start < limit);
-    return std::nullopt;
+std::optional<FoundElement> ElementFinder::wait_until(const FoundElement& element, const Condition& holds,
+                                                      Milliseconds limit) {
+    std::optional<FoundElement> now;
+    const auto is_so = [&] { return (now = look_again(element)) && holds(now->node); };
+    return comes_true(is_so, limit) ? std::move(now) : std::nullopt;
+}
+
+bool ElementFinder::comes_true(const std::function<bool()>& holds, Milliseconds limit) {
+    const auto end = system_clock().steady_now() + limit;
+    do
+        if (holds()) return true;
+    while (system_clock().sleep(40ms, stop_) && system_clock().steady_now() < end);
+    return false;
 }
 
 ElementFinder::Nodes ElementFinder::in_sight(std::vector<ControlType> types) {

@@ -47,13 +47,16 @@ public:
 protected:
     using Nodes = std::vector<AccessibleNode>;
     using Condition = std::function<bool(const AccessibleNode&)>;
+    static constexpr Milliseconds time_to_act = 3s, time_to_show = 1500ms;
 
     enum class Use { any, takes_value };
     Result<FoundElement> find_meant(const ElementTarget& target, Use use = Use::any);
     FoundElement placed(AccessibleNode node) const;
     std::optional<FoundElement> look_again(const FoundElement& element);
-    std::optional<FoundElement> wait_until(const FoundElement& element, Milliseconds limit,
-                                           const Condition& holds);
+    // None: it doesn't come to be so in that time.
+    std::optional<FoundElement> wait_until(const FoundElement& element, const Condition& holds,
+                                           Milliseconds limit = time_to_show);
+    bool comes_true(const std::function<bool()>& holds, Milliseconds limit = time_to_show);
     // None where its program doesn't answer.
     Nodes ask(const Accessibility::Question& question) {
         return accessibility_.descendants(window_.id, question, stop_).value_or(Nodes());

@@ -12,7 +12,7 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds time_to_open = 5s;
+constexpr Milliseconds time_to_fill = 5s;
 // Firefox can crash when its controls are read while one of its lists opens or closes.
 constexpr Milliseconds time_to_settle = 250ms;
 
@@ -52,11 +52,10 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
         const auto is_chosen = [&](const AccessibleNode& now) {
             return is_same_text(now.name, text) || is_same_text(now.value, text);
         };
-        if (wait_until(list, time_to_show, is_chosen))
-            return Done{list.record, fmt::format("chose \"{}\"", text), true};
+        if (wait_until(list, is_chosen)) return Done{list.record, fmt::format("chose \"{}\"", text), true};
         return Done{list.record,
-                    fmt::format("clicked \"{}\" in the list, but the program doesn't tell what is chosen "
-                                "now - verify from the screenshot",
+                    fmt::format("clicked \"{}\" in the list, but the program doesn't tell what is chosen now "
+                                "- verify from the screenshot",
                                 text)};
     }
     const bool is_open = !offered.empty() || windows_.popups_of(window_.id).size() > popups.size();
@@ -64,8 +63,8 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     TRY(press("esc"));
     if (offered.empty())
         return fail(
-            "the list opens, but its program doesn't tell what it offers, so it was closed again. Click "
-            "it, and choose by the screenshot.");
+            "the list opens, but its program doesn't tell what it offers, so it was closed again. Click it, "
+            "and choose by the screenshot.");
     return fail(fmt::format("the list has no entry \"{}\" in sight - it offers {}", text,
                             truncate_ellipsis_n(fmt::format("{}", fmt::join(offered, ", ")), 1000)));
 }
@@ -89,7 +88,7 @@ Result<std::optional<Elements::Entry>> Elements::find_in_open_list(std::string_v
         do
             look();
         while (!meant && !stop_.stop_requested() &&
-               system_clock().steady_now() - start < (offered.empty() ? time_to_open : time_to_show));
+               system_clock().steady_now() - start < (offered.empty() ? time_to_fill : time_to_show));
     };
     await_entries();
     const auto words = split_words(text);

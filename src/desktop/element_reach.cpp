@@ -37,10 +37,7 @@ Result<FoundElement> Elements::bring_into_sight(FoundElement element) {
     if (element.record.clickable()) return element;
     const bool is_in_closed_menu = !element.node.opener.path.empty();
     if (is_in_closed_menu) {
-        FoundElement opener = element;
-        opener.node.reference = element.node.opener;
-        opener.node.type = ControlType::unknown;
-        auto found = look_again(opener);
+        auto found = look_again({.node = {.reference = element.node.opener}});
         if (!found) return fail("what opens it has gone");
         TRY(click_at(TRY(lay_open(std::move(*found)))));
     } else if (!accessibility_.show(element.node.reference, time_to_act, stop_)) {
@@ -51,9 +48,8 @@ Result<FoundElement> Elements::bring_into_sight(FoundElement element) {
         return is_in_sight(node) && std::exchange(place, node.box) == node.box;
     };
     // A menu takes a busy program a while.
-    auto shown = wait_until(element, is_in_closed_menu ? time_to_act : time_to_show, rests_in_sight);
+    auto shown = wait_until(element, rests_in_sight, is_in_closed_menu ? time_to_act : time_to_show);
     if (shown) return std::move(*shown);
-    if (stop_.stop_requested()) return stopped();
     return turn_wheel_to(std::move(element));
 }
 
@@ -75,10 +71,10 @@ Result<FoundElement> Elements::turn_wheel_to(FoundElement row) {
         const int lines = (row.node.box.y - visible->box.y) / std::max(visible->box.height, 1);
         const int notches = std::clamp(lines / lines_a_notch, -most_notches, most_notches);
         const Point place = placed(*visible).record.center();
-        const auto way = TRY(run_window().way_to(place, window_.id));
+        const auto way = TRY(way_to(place));
         TRY(mouse_.scroll(notches == 0 ? (lines < 0 ? 1 : -1) : -notches, place));
-        auto now = wait_until(row, time_to_show,
-                              [&](const AccessibleNode& moved) { return moved.box.y != row.node.box.y; });
+        auto now =
+            wait_until(row, [&](const AccessibleNode& moved) { return moved.box.y != row.node.box.y; });
         if (!now) break;
         if (is_in_sight(now->node)) return std::move(*now);
         row = std::move(*now);
@@ -99,7 +95,7 @@ Result<FoundElement> Elements::move_bar_to(FoundElement element) {
         const auto steps = std::lround(distance / pixels_a_step);
         const auto after = accessibility_.set_value(
             bar->reference, std::to_string(std::lround(*before) + steps), time_to_act, stop_);
-        auto now = wait_until(element, time_to_show,
+        auto now = wait_until(element,
                               [&](const AccessibleNode& moved) { return moved.box.y != element.node.box.y; });
         const auto moved = after ? number_in(*after).value_or(*before) - *before : 0;
         if (!now || moved == 0) break;
@@ -137,7 +133,7 @@ Result<FoundElement> Elements::uncover(FoundElement element) {
     // A popover of GTK 3 lies in the window itself.
     if (cover && cover->type == ControlType::menu && windows_.foreground() == window_.id) {
         TRY(press("esc"));
-        TRY(wait_while([&] { return (cover = find_cover()) && cover->type == ControlType::menu; }));
+        comes_true([&] { return !(cover = find_cover()) || cover->type != ControlType::menu; });
     }
     const Rect window = windows_.rect(window_.id).value_or(Rect{});
     const Point middle{element.record.x, window.y + window.height / 2};
@@ -145,7 +141,7 @@ Result<FoundElement> Elements::uncover(FoundElement element) {
         const auto has_moved = [&](const AccessibleNode& now) {
             return is_in_sight(now) && now.box != element.node.box;
         };
-        if (auto moved = wait_until(element, time_to_show, has_moved)) element = std::move(*moved);
+        if (auto moved = wait_until(element, has_moved)) element = std::move(*moved);
         cover = find_cover();
     }
     if (!cover) return element;
@@ -170,9 +166,9 @@ Result<> Elements::close_lists_beside() {
     for (int level = 0; level < deepest_menu; ++level) {
         const auto popups = windows_.popups_of(window_.id);
         if (popups.empty() || (!shows_suggestions() && !has_open_list(popups))) break;
-        if (windows_.foreground() != window_.id) break; // the key would go elsewhere
+        if (windows_.foreground() != window_.id) break; // it takes no key
         TRY(press("esc"));
-        const bool has_closed = TRY(wait_while([&] { return windows_.popups_of(window_.id) == popups; }));
+        const bool has_closed = comes_true([&] { return windows_.popups_of(window_.id) != popups; });
         if (!has_closed) break; // the next key would go to the window
     }
     return {};
@@ -202,23 +198,13 @@ Result<> Elements::move_from_tips(const FoundElement& element) {
     };
     if (!is_under_popup()) return {};
     TRY(mouse_.move_to(place));
-    if (TRY(wait_while(is_under_popup))) return {};
+    if (comes_true(std::not_fn(is_under_popup))) return {};
     return fail(
         "something that the program has opened lies over it and would get the click, so nothing was done. "
         "Close that first.");
 }
 
-// False: it is still so.
-Result<bool> Elements::wait_while(const std::function<bool()>& holds) {
-    const auto start = system_clock().steady_now();
-    while (holds()) {
-        if (system_clock().steady_now() - start > time_to_show) return false;
-        if (!system_clock().sleep(30ms, stop_)) return stopped();
-    }
-    return true;
-}
-
-// ---- Mouse and keys
+// ---- The mouse
 
 // People click a check box on its mark: some programs leave the rest of its line without effect.
 Point Elements::place_to_click(const FoundElement& element) {
@@ -229,9 +215,14 @@ Point Elements::place_to_click(const FoundElement& element) {
     return {record.x + record.h / 2, record.y + record.h / 2};
 }
 
+Result<AgentWindow::Way> Elements::way_to(Point place) {
+    if (stop_.stop_requested()) return stopped();
+    return run_window().way_to(place, window_.id);
+}
+
 Result<> Elements::click_at(const FoundElement& element) {
     const Point place = place_to_click(element);
-    const auto way = TRY(run_window().way_to(place, window_.id));
+    const auto way = TRY(way_to(place));
     run_.clicked_texts = {element.row.begin(), element.row.end()};
     // Qt tells of no rows: the cells of one only lie side by side.
     for (const FoundElement& told : run_.found)
@@ -240,24 +231,6 @@ Result<> Elements::click_at(const FoundElement& element) {
             run_.clicked_texts.insert({told.node.name, told.node.value});
     run_.clicked_texts.insert({element.node.name, element.node.value});
     return mouse_.click_at(place);
-}
-
-// The user may have turned to another window while the last thing was looked at.
-Result<> Elements::check_keyboard() {
-    if (!run_window().has_lost_keyboard()) return {};
-    return fail(
-        "the user has turned to a window of his own, which would have got the keys. A part of it may be "
-        "done.");
-}
-
-Result<> Elements::press(std::string_view key_combo) {
-    TRY(check_keyboard());
-    return keyboard_.press_key_combo(key_combo);
-}
-
-Result<> Elements::type(std::string_view text) {
-    TRY(check_keyboard());
-    return keyboard_.type_unicode_text(text, stop_, 0, Pace::of_program);
 }
 
 } // namespace zizo

@@ -85,6 +85,7 @@ Result<> Elements::check_told_value(const FoundElement& field) {
     const bool is_known = run_.clicked_texts.contains(field.node.value) ||
                           is_same_but_for_ending(told->second, field.node.value);
     if (is_known && !run_window().has_user_worked_unseen(window_.id)) return {};
+    run_window().user_is_told_of(window_.id);
     told->second = field.node.value;
     return fail(
         fmt::format("set value failed: the field has changed since you were told of it, so nothing was "
@@ -101,8 +102,8 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
         if (const auto done = TRY(have_program_set(field, text))) return *done;
     const FoundElement shown = TRY(lay_open(field));
     auto entered = enter(shown, text);
-    // It waits until he pauses there.
-    if (!entered && !stop_.stop_requested() && run_window().has_lost_keyboard()) entered = enter(shown, text);
+    // The next click waits until he pauses.
+    if (!entered && run_window().has_user_turned()) entered = enter(shown, text);
     const Entered how = TRY(std::move(entered));
     return is_cell(field.node) ? tell_cell(shown, text) : tell_field(field, shown, text, how);
 }
@@ -133,12 +134,11 @@ Result<Elements::Done> Elements::tell_field(const FoundElement& field, const Fou
         return entered.how == "keystrokes" && !text.empty() && node.value != text &&
                node.value.starts_with(text);
     };
-    auto took_it = wait_until(shown, time_to_show, [&](const AccessibleNode& node) {
-        return holds_it(node) || is_completed(node);
-    });
+    auto took_it =
+        wait_until(shown, [&](const AccessibleNode& node) { return holds_it(node) || is_completed(node); });
     if (took_it && is_completed(took_it->node)) { // by what the program proposes, which is selected
         TRY(press("delete"));
-        took_it = wait_until(shown, time_to_show, holds_it);
+        took_it = wait_until(shown, holds_it);
     }
     if (took_it && took_it->node.dots > 0)
         return Done{field.record,
@@ -165,13 +165,13 @@ Result<Elements::Done> Elements::tell_field(const FoundElement& field, const Fou
 Result<Elements::Done> Elements::tell_cell(const FoundElement& cell, std::string_view text) {
     const Point place = cell.record.center();
     std::optional<std::string> now;
-    TRY(wait_while([&] {
+    comes_true([&] {
         const auto there = accessibility_.elements_in(window_.id, {&place, 1}, time_to_show, stop_).front();
         now.reset();
         if (there.name == cell.node.name) now = there.value;
         if (there.name == text) now = text;
-        return now == cell.node.value && !is_same_value(*now, text);
-    }));
+        return now != cell.node.value || is_same_value(*now, text);
+    });
     if (!now) return untold(cell, "keystrokes");
     run_.told_values[cell.node.reference] = *now;
     const bool may_be_same = text.starts_with('=') || is_same_value(*now, text);
@@ -215,8 +215,7 @@ Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string
         if (is_taken_when_left) TRY(press("tab"));
         return Entered{"keystrokes", is_certain};
     }
-    TRY(check_keyboard());
-    const auto entered = TRY(keyboard_.paste_or_type(text, stop_));
+    const auto entered = TRY(keyboard_.paste_or_type(text, stop_, addressee()));
     return Entered{entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes", is_certain};
 }
 
@@ -233,10 +232,10 @@ Result<> Elements::select_content(const FoundElement& field) {
     system_clock().sleep(40ms);
 
     if (field.node.type != ControlType::edit || field.node.value.empty()) return {};
-    const auto start = system_clock().steady_now();
-    do {
-        if (accessibility_.has_selected_text(field.node.reference, 1s, stop_).value_or(true)) return {};
-    } while (system_clock().sleep(50ms, stop_) && system_clock().steady_now() - start < time_to_show);
+    const auto is_selected = [&] {
+        return accessibility_.has_selected_text(field.node.reference, 1s, stop_).value_or(true);
+    };
+    if (comes_true(is_selected)) return {};
     return fail("set value failed: what the field holds can't be selected, so nothing was replaced");
 }
 
@@ -248,10 +247,7 @@ Elements::HasKeyboard Elements::comes_to_have_keyboard(const FoundElement& field
     };
     const Accessibility::Question its_parts{.types = {field.node.type, ControlType::edit},
                                             .hidden_too = false};
-    const auto start = system_clock().steady_now();
-    do {
-        if (std::ranges::any_of(ask(its_parts), is_in_it)) return HasKeyboard::yes;
-    } while (system_clock().sleep(50ms, stop_) && system_clock().steady_now() - start < time_to_show);
+    if (comes_true([&] { return std::ranges::any_of(ask(its_parts), is_in_it); })) return HasKeyboard::yes;
     // Some programs never tell which one has it. Then it is the one that took the click.
     const bool is_told = std::ranges::any_of(ask({.hidden_too = false}), &AccessibleNode::has_focus);
     const bool can_have_it = !is_told && windows_.foreground() == window_.id && !stop_.stop_requested();

@@ -15,9 +15,10 @@ namespace zizo {
 class Elements : public ElementFinder {
 public:
     Elements(DesktopWindows& windows, Accessibility& accessibility, Keyboard& keyboard, Mouse& mouse,
-             DesktopState& run, DesktopWindow window, std::stop_token stop = {})
+             DesktopState& run, DesktopWindow window, std::stop_token stop = {},
+             InputTurn& turn = InputTurn::of_nobody())
         : ElementFinder(accessibility, run, std::move(window), std::move(stop)), windows_(windows),
-          keyboard_(keyboard), mouse_(mouse) {}
+          keyboard_(keyboard), mouse_(mouse), turn_(turn) {}
 
     struct Done {
         ElementRecord element;
@@ -36,9 +37,7 @@ public:
     Result<Done> set_value(const ElementTarget& target, std::string_view text);
 
 private:
-    static constexpr Milliseconds time_to_act = 3s, time_to_show = 1500ms;
-
-    AgentWindow run_window() { return {windows_, run_}; }
+    AgentWindow run_window() { return {windows_, run_, turn_}; }
     Nodes texts_with_keyboard();
     Result<> check_selection_is_seen(const FoundElement& element);
     bool is_group_with_mark(const FoundElement& element);
@@ -55,12 +54,15 @@ private:
     bool has_open_list(const std::vector<Rect>& popups);
     bool shows_suggestions();
     Result<> move_from_tips(const FoundElement& element);
-    Result<bool> wait_while(const std::function<bool()>& holds);
     static Point place_to_click(const FoundElement& element);
+    Result<AgentWindow::Way> way_to(Point place);
     Result<> click_at(const FoundElement& element);
-    Result<> check_keyboard();
-    Result<> press(std::string_view key_combo);
-    Result<> type(std::string_view text);
+    // Where another window has got the keyboard, they fail, and nobody gets the keys.
+    Addressee addressee() const { return {window_.id, true}; }
+    Result<> press(std::string_view key_combo) { return keyboard_.press_key_combo(key_combo, addressee()); }
+    Result<> type(std::string_view text) {
+        return keyboard_.type_unicode_text(text, stop_, addressee(), Pace::of_program);
+    }
 
     // ---- Its value
     Result<> check_told_value(const FoundElement& field);
@@ -98,6 +100,7 @@ private:
     DesktopWindows& windows_;
     Keyboard& keyboard_;
     Mouse& mouse_;
+    InputTurn& turn_;
 };
 
 } // namespace zizo

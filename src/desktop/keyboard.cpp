@@ -37,7 +37,10 @@ Result<> Keyboard::type_unicode_text(std::string_view text, std::stop_token stop
                                      std::optional<Pace> pace) {
     TRY(may_press_());
     if (!pace) pace = pace_of(text, only_in.window, stop);
-    focus_.forget();
+    {
+        const std::lock_guard lock(asking_);
+        last_answer_ = {}; // the text may lead to another control
+    }
     return input_.type_text(text, std::move(stop), only_in, *pace);
 }
 
@@ -46,13 +49,38 @@ Pace Keyboard::pace_of(std::string_view text, WindowId meant, const std::stop_to
     constexpr std::size_t longest_entry = 80; // characters
     const DesktopWindow window = windows_.describe(meant != 0 ? meant : windows_.foreground());
     if (count_characters(text) > longest_entry) return Pace::of_program;
-    return pace_in(window, [&] { return focus_.just_asked_in(window, stop); });
+    return pace_in(window, [&] { return just_asked_in(window, stop); });
 }
 
-bool Keyboard::has_field(const DesktopWindow& window, std::stop_token stop) {
+FocusedControl Keyboard::control_in(const DesktopWindow& window, const std::stop_token& stop) {
+    const FocusedControl control = focus_.control_in(window, stop);
+    const std::lock_guard lock(asking_);
+    last_answer_ = {window.id, system_clock().steady_now(), control};
+    return control;
+}
+
+// For whoever types there right afterwards, and never for what must be certain.
+FocusedControl Keyboard::just_asked_in(const DesktopWindow& window, const std::stop_token& stop) {
+    constexpr Milliseconds a_moment = 500ms;
+    {
+        const std::lock_guard lock(asking_);
+        const bool is_fresh = system_clock().steady_now() - last_answer_.at < a_moment;
+        if (last_answer_.window == window.id && is_fresh) return last_answer_.control;
+    }
+    return control_in(window, stop);
+}
+
+bool Keyboard::has_field(const DesktopWindow& window, const std::stop_token& stop) {
     using enum FocusedControl::Kind;
-    const auto kind = focus_.just_asked_in(window, std::move(stop)).kind;
+    const auto kind = just_asked_in(window, stop).kind;
     return kind == line || kind == lines || kind == terminal;
+}
+
+// Then none seems to have the keyboard.
+bool Keyboard::types_into_cell(const DesktopWindow& window, const std::stop_token& stop) {
+    if (!window.traits().hides_open_cells) return false;
+    const auto kind = control_in(window, stop).kind;
+    return kind == FocusedControl::Kind::unknown || kind == FocusedControl::Kind::somewhere;
 }
 
 Result<> Keyboard::press_key_combo(std::string_view combo, const Addressee& only_in) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "base/workers.h"
-#include "desktop/noted_focus.h"
 #include "desktop/text_keys.h"
 #include "platform/clipboard.h"
 #include "platform/input.h"
@@ -43,17 +42,16 @@ public:
     Result<> press_keys(std::span<const std::string> combos, std::stop_token stop, const Address& address);
 
     // As they are for what has the keyboard there now.
-    TextKeys text_keys_of(const DesktopWindow& window, std::stop_token stop = {}) {
-        return zizo::text_keys_of(window, focus_, std::move(stop));
+    TextKeys text_keys_of(const DesktopWindow& window, const std::stop_token& stop = {}) {
+        return zizo::text_keys_of(window, [&] { return control_in(window, stop); });
     }
-    bool types_into_terminal(const DesktopWindow& window, std::stop_token stop = {}) {
-        return zizo::types_into_terminal(window, focus_, std::move(stop));
+    bool types_into_terminal(const DesktopWindow& window, const std::stop_token& stop = {}) {
+        return zizo::types_into_terminal(window, [&] { return control_in(window, stop); });
     }
     // Whether a field has the keyboard there, as far as that has just been asked.
-    bool has_field(const DesktopWindow& window, std::stop_token stop = {});
-    bool types_into_cell(const DesktopWindow& window, std::stop_token stop = {}) {
-        return zizo::types_into_cell(window, focus_, std::move(stop));
-    }
+    bool has_field(const DesktopWindow& window, const std::stop_token& stop = {});
+    // Whether that is a list's cell which forgets what is typed when the keyboard leaves.
+    bool types_into_cell(const DesktopWindow& window, const std::stop_token& stop = {});
 
     // Through the clipboard, which is given back soon after, unless somebody copied something meanwhile.
     // Fails when the program hasn't fetched the text: it has no field that takes one, or it hangs. Also when
@@ -80,6 +78,8 @@ private:
     Result<> wait_until_read(const Paste& paste, const std::stop_token& stop);
     bool is_lent(const Paste& paste); // the clipboard still has our text
     Pace pace_of(std::string_view text, WindowId window, const std::stop_token& stop);
+    FocusedControl control_in(const DesktopWindow& window, const std::stop_token& stop);
+    FocusedControl just_asked_in(const DesktopWindow& window, const std::stop_token& stop);
     bool is_read(const Paste& paste, std::uint64_t times);
     bool is_read_within(const Paste& paste, std::uint64_t times, Milliseconds limit,
                         const std::stop_token& stop);
@@ -90,8 +90,16 @@ private:
     Input& input_;
     Clipboard& clipboard_;
     DesktopWindows& windows_;
-    NotedFocus focus_;
+    KeyboardFocus& focus_;
     std::function<Result<>()> may_press_;
+
+    struct Answer {
+        WindowId window = 0;
+        std::chrono::steady_clock::time_point at;
+        FocusedControl control;
+    };
+    std::mutex asking_;
+    Answer last_answer_; // of what has the keyboard
 
     std::mutex pasting_;
     std::optional<Paste> pasted_;    // the last one, while its restore is still to come

@@ -8,18 +8,15 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds between_looks = 10ms;
-// As long as programs take to open what they were asked for, and a menu to come up.
-constexpr Milliseconds time_to_open = 3s, time_to_open_menu = 300ms;
+constexpr Milliseconds between_looks = 10ms, time_to_open_menu = 300ms;
 
 DesktopHistory::Time now_on_clock() { return system_clock().steady_now(); }
 
 } // namespace
 
-KeyboardLoan::KeyboardLoan(DesktopWindows& windows, std::function<DesktopHistory()> history,
-                           std::function<void()> press_escape)
-    : windows_(windows), history_(std::move(history)), press_escape_(std::move(press_escape)),
-      listener_([this](const std::stop_token& stop) { listen(stop); }) {}
+KeyboardLoan::KeyboardLoan(DesktopWindows& windows, SharedDesktop& desktop)
+    : windows_(windows), desktop_(desktop), listener_([this](const std::stop_token& stop) { listen(stop); }) {
+}
 
 // ---- What the run does
 
@@ -42,7 +39,7 @@ void KeyboardLoan::take(WindowId users, std::shared_ptr<UsersKeys> keys) {
     is_out_ = true;
 }
 
-void KeyboardLoan::keep_caret(WindowId window, PutBack put_back) {
+void KeyboardLoan::keep_caret(WindowId window, SharedDesktop::PutBack put_back) {
     const std::lock_guard held(lock_);
     caret_in_ = window;
     put_caret_back_ = std::move(put_back);
@@ -58,7 +55,6 @@ void KeyboardLoan::end_at_first_key(const RunWindows& run, Until until) {
     const std::lock_guard held(lock_);
     run_ = run;
     until_ = until;
-    if (until == Until::next_action) menu_ = {windows_.foreground(), now_on_clock()};
     enter(State::rests);
 }
 
@@ -91,25 +87,6 @@ std::shared_ptr<UsersKeys> KeyboardLoan::keys() {
     return keys_;
 }
 
-bool KeyboardLoan::has_menu() {
-    const std::lock_guard held(lock_);
-    return menu_.was_open;
-}
-
-bool KeyboardLoan::take_lost_menu() {
-    constexpr Milliseconds until_it_is_known_why = 500ms;
-    std::unique_lock held(lock_);
-    const auto end = now_on_clock() + until_it_is_known_why;
-    while (!menu_.is_lost && menu_.was_open && !windows_.has_open_menu(menu_.window) && now_on_clock() < end)
-        changed_.wait_for(held, between_looks);
-    return std::exchange(menu_.is_lost, false);
-}
-
-void KeyboardLoan::forget_menu() {
-    const std::lock_guard held(lock_);
-    menu_ = {};
-}
-
 // ---- What its thread looks for
 
 void KeyboardLoan::enter(State state) {
@@ -120,30 +97,12 @@ void KeyboardLoan::enter(State state) {
 
 void KeyboardLoan::listen(const std::stop_token& stop) {
     std::unique_lock held(lock_);
-    const auto is_needed = [&] { return state_ != State::idle || menu_.window != 0; };
-    while (changed_.wait(held, stop, is_needed) && !stop.stop_requested()) {
-        if (menu_.window != 0) look_at_menu();
+    while (changed_.wait(held, stop, [&] { return state_ != State::idle; }) && !stop.stop_requested()) {
         if (state_ == State::over)
             look_for_late_window();
-        else if (state_ != State::idle && keys_)
+        else if (keys_)
             look_at_keys();
         changed_.wait_for(held, stop, between_looks, [] { return false; });
-    }
-}
-
-void KeyboardLoan::look_at_menu() {
-    constexpr Milliseconds until_click_is_known = 150ms;
-    const bool is_open = windows_.foreground() == menu_.window && windows_.has_open_menu(menu_.window);
-    const auto now = now_on_clock();
-    if (is_open) {
-        menu_.was_open = true;
-        menu_.seen = now;
-    } else if (!menu_.was_open) {
-        if (now > menu_.begun + time_to_open) menu_ = {};
-    } else if (now > menu_.seen + until_click_is_known) {
-        menu_.is_lost = history_().user_pressed > menu_.begun;
-        menu_.was_open = false;
-        if (menu_.is_lost) menu_.window = 0;
     }
 }
 
@@ -168,10 +127,9 @@ void KeyboardLoan::look_at_keys() {
 // That would take the keyboard from him. What another program asks him keeps it until he writes on.
 void KeyboardLoan::look_for_late_window() {
     if (now_on_clock() > since_ + time_to_open) return void(state_ = State::idle);
-    const DesktopWindow front = windows_.describe(windows_.foreground());
-    if (front.id == 0 || front.id == users_) return;
-    const DesktopNow now(windows_, history_());
-    if (run_.has_come_for_run(front, users_, now)) return void(give_back());
+    const DesktopNow now = this->now();
+    if (now.front.id == 0 || now.front.id == users_) return;
+    if (run_.has_come_for_run(users_, now)) return void(give_back());
     state_ = State::idle;
 }
 
@@ -179,37 +137,30 @@ void KeyboardLoan::look_for_late_window() {
 
 bool KeyboardLoan::give_back() {
     is_out_ = false;
-    const DesktopNow now(windows_, history_());
-    const DesktopWindow front = windows_.describe(windows_.foreground());
+    const DesktopNow now = this->now();
     const auto keys = std::exchange(keys_, nullptr);
     on_their_way_ = keys;
     if (keys && keys->is_only_a_click()) {
-        const WindowId meant = meant_by_click(front.id);
-        if (meant != 0 && meant != front.id) (void)windows_.activate(meant);
+        const WindowId meant = meant_by_click(now.front.id);
+        if (meant != 0 && meant != now.front.id) (void)windows_.activate(meant);
         keys->hand_on();
         return false;
     }
     if (const WindowId turned_to = run_.user_has_turned_to(users_, now)) users_ = turned_to;
     const bool writes = keys && keys->have_waited() > 0ms;
-    const auto is_in_his_way = [run = run_, users = users_, writes](const DesktopWindow& window,
-                                                                    const DesktopNow& now) {
-        return run.has_come_for_run(window, users, now) ||
-               (writes && run.has_come_unasked(window, users, now));
+    const auto is_in_his_way = [run = run_, users = users_, writes](const DesktopNow& now) {
+        return run.has_come_for_run(users, now) || (writes && run.has_come_unasked(users, now));
     };
     const DesktopWindow* const his = now.find(users_);
     bool is_back = false;
-    if (his && !his->minimized && is_in_his_way(front, now)) {
-        if (windows_.has_open_menu(front.id)) {
-            menu_.is_lost = menu_.window != 0;
-            close_menus(front.id);
-        }
+    if (his && !his->minimized && is_in_his_way(now)) {
+        close_menus(now.front.id);
         is_back = windows_.activate(users_).has_value();
     }
-    const auto hand_on = [&windows = windows_, history = history_, is_in_his_way, users = users_, keys,
+    const auto hand_on = [&windows = windows_, &desktop = desktop_, is_in_his_way, users = users_, keys,
                           is_back] {
         // What the run has asked its program for may have opened in this moment.
-        if (is_back && is_in_his_way(windows.describe(windows.foreground()), DesktopNow(windows, history())))
-            (void)windows.activate(users);
+        if (is_back && is_in_his_way({windows, desktop.history()})) (void)windows.activate(users);
         if (keys) keys->hand_on();
     };
     if (is_back && caret_in_ == users_)
@@ -225,7 +176,7 @@ void KeyboardLoan::close_menus(WindowId window) {
     constexpr Milliseconds time_to_close = 300ms;
     for (int level = 0; level < deepest && windows_.has_open_menu(window); ++level) {
         const auto open = windows_.popups_of(window);
-        press_escape_();
+        desktop_.press_escape();
         for (auto waited = 0ms; windows_.has_open_menu(window) && windows_.popups_of(window) == open;
              waited += between_looks) {
             if (waited >= time_to_close) return; // it takes no Escape, and the next would go to the window
@@ -238,12 +189,10 @@ void KeyboardLoan::close_menus(WindowId window) {
 WindowId KeyboardLoan::meant_by_click(WindowId front) {
     constexpr Milliseconds time_to_notice = 1s, time_to_hear = 100ms;
     for (auto waited = 0ms; waited < time_to_hear; waited += between_looks) {
-        const DesktopHistory now = history_();
-        const auto known = now.windows.find(front);
-        const auto came_up =
-            known == now.windows.end() ? DesktopHistory::Time() : known->second.came_forward.at;
+        const DesktopHistory history = desktop_.history();
+        const auto came_up = history.of(front).came_forward.at;
         if (came_up < now_on_clock() - time_to_notice) return 0;
-        for (const auto& [id, past] : now.windows)
+        for (const auto& [id, past] : history.windows)
             if (past.clicked_in > came_up) return id;
         system_clock().sleep(between_looks);
     }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "desktop/run_windows.h"
-#include "platform/users_keys.h"
+#include "desktop/shared_desktop.h"
 
 #include <condition_variable>
 #include <functional>
@@ -17,14 +17,11 @@ constexpr Milliseconds keys_may_wait = 2s; // the user's, while a run acts or ha
 // at his caret there, and with what he has typed meanwhile. From any thread.
 class KeyboardLoan {
 public:
-    KeyboardLoan(DesktopWindows& windows, std::function<DesktopHistory()> history,
-                 std::function<void()> press_escape);
+    KeyboardLoan(DesktopWindows& windows, SharedDesktop& desktop);
 
     // From him who was in this window, none: from nobody. What he types waits, if these are given.
     void take(WindowId users, std::shared_ptr<UsersKeys> keys);
-    // Puts the caret back to where it was in that window, and goes on then.
-    using PutBack = std::function<void(std::function<void()> then)>;
-    void keep_caret(WindowId window, PutBack put_back);
+    void keep_caret(WindowId window, SharedDesktop::PutBack put_back); // where he writes there
 
     // One of these at a time. Each returns when what it replaces is over.
     // Also until those that he has got are there, unless the run is just choosing from a menu.
@@ -43,31 +40,19 @@ public:
     Milliseconds have_waited(); // his keys
     std::shared_ptr<UsersKeys> keys();
 
-    // What the run's last action has opened to choose from. Where it closes for him, also by his click beside
-    // it, the next key or click would go to the window below.
-    bool has_menu();
-    bool take_lost_menu(); // said once
-    void forget_menu();
-
 private:
     enum class State { idle, acts, rests, over };
-    struct Menu {
-        WindowId window = 0;
-        DesktopHistory::Time begun{}, seen{};
-        bool was_open = false, is_lost = false;
-    };
     void enter(State state);
     void listen(const std::stop_token& stop);
-    void look_at_menu();
     void look_at_keys();
     void look_for_late_window();
     bool give_back();
     void close_menus(WindowId window);
     WindowId meant_by_click(WindowId front);
+    DesktopNow now() { return {windows_, desktop_.history()}; }
 
     DesktopWindows& windows_;
-    const std::function<DesktopHistory()> history_;
-    const std::function<void()> press_escape_;
+    SharedDesktop& desktop_;
 
     std::mutex lock_;
     std::condition_variable_any changed_;
@@ -77,11 +62,10 @@ private:
     DesktopHistory::Time since_{}; // in this state
     RunWindows run_{};
     WindowId users_ = 0, caret_in_ = 0;
-    PutBack put_caret_back_{};
+    SharedDesktop::PutBack put_caret_back_{};
     std::shared_ptr<UsersKeys> keys_{};
     std::weak_ptr<UsersKeys> on_their_way_{}; // to him
     std::function<void()> break_off_{};
-    Menu menu_{};
     std::jthread listener_;
 };
 

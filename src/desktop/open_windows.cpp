@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <ranges>
 
 namespace zizo {
 
@@ -21,19 +22,18 @@ std::vector<DesktopWindow> windows_with_titles(DesktopWindows& windows) {
 
 } // namespace
 
-WindowList list_windows(DesktopWindows& windows) {
+Json list_windows(DesktopWindows& windows) {
     constexpr std::size_t most = 40;
     const auto focused = windows.foreground();
     auto all = windows_with_titles(windows);
     std::ranges::stable_partition(all, [&](const auto& window) { return window.id == focused; });
-
-    WindowList list{all.size(), {}};
-    for (const auto& window : all) {
-        if (list.windows.size() == most) break;
-        list.windows.push_back({std::string(word_for(app_kind_for_exe(window.program))), window.id == focused,
-                                window.program, std::string(trim(window.title))});
-    }
-    return list;
+    Json shown = Json::array();
+    for (const auto& window : all | std::views::take(most))
+        shown.push_back({{"category", word_for(app_kind_for_exe(window.program))},
+                         {"focused", window.id == focused},
+                         {"process", window.program},
+                         {"title", trim(window.title)}});
+    return {{"count", all.size()}, {"windows", shown}};
 }
 
 std::set<pid_t> processes_with_windows(DesktopWindows& windows) {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/clock.h"
-#include "base/record.h"
+#include "base/json.h"
 #include "base/result.h"
 #include "desktop/agent_window.h"
 #include "platform/desktop_windows.h"
@@ -18,28 +18,9 @@
 
 namespace zizo {
 
-// An open window as the model sees it.
-struct WindowEntry {
-    std::string category; // "browser", "office", "editor", "terminal", "other"
-    bool focused = false;
-    std::string process, title;
-
-    static constexpr auto fields() {
-        return record(field("category", &WindowEntry::category), field("focused", &WindowEntry::focused),
-                      field("process", &WindowEntry::process), field("title", &WindowEntry::title));
-    }
-};
-
-struct WindowList {
-    std::uint64_t count = 0;          // of all windows
-    std::vector<WindowEntry> windows; // the first 40: the focused one, then the others from the top
-
-    static constexpr auto fields() {
-        return record(field("count", &WindowList::count), field("windows", &WindowList::windows));
-    }
-};
-
-WindowList list_windows(DesktopWindows& windows);
+// As the model sees them: how many there are, and the first 40, the focused one and then the others from the
+// top.
+Json list_windows(DesktopWindows& windows);
 std::set<pid_t> processes_with_windows(DesktopWindows& windows);
 
 // Brings the window with this title to the front, else the topmost one whose title or program contains the

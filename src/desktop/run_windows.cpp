@@ -8,10 +8,16 @@ namespace zizo {
 
 namespace {
 
-// As long as programs take to open what they were asked for.
-constexpr Milliseconds time_to_open = 3s, time_to_start = 2s;
+constexpr Milliseconds time_to_start = 2s;
 
-DesktopHistory::Time now_on_clock() { return system_clock().steady_now(); }
+// Where nobody keeps the history: just now, if it is new.
+RunWindows::Change opening_of(const RunWindows& run, const DesktopWindow& window,
+                              const DesktopHistory& history) {
+    if (const auto known = history.windows.find(window.id); known != history.windows.end())
+        return known->second.opened;
+    return run.is_new(window) ? RunWindows::Change{system_clock().steady_now(), history.user_pressed}
+                              : RunWindows::Change();
+}
 
 } // namespace
 
@@ -40,9 +46,14 @@ bool RunWindows::is_somebody_elses(const DesktopWindow& window, const DesktopHis
     return window.id != 0 && !window.ours && !window.part_of_desktop && !is_own(window, history);
 }
 
-bool RunWindows::is_untouched(WindowId window) const {
+const RunWindows::OwnWindow* RunWindows::own_one(WindowId window) const {
     const auto known = std::ranges::find(own, window, &OwnWindow::window);
-    return known != own.end() && known->used == Time() && !known->opened;
+    return known == own.end() ? nullptr : &*known;
+}
+
+bool RunWindows::is_untouched(WindowId window) const {
+    const OwnWindow* const known = own_one(window);
+    return known && known->used == Time() && !known->opened;
 }
 
 bool RunWindows::is_new(const DesktopWindow& window) const {
@@ -61,9 +72,10 @@ bool RunWindows::is_users_dialog(const DesktopWindow& window, const DesktopNow& 
            now.history.user_pressed_in(owner->id) != Time();
 }
 
-void RunWindows::work_in(const DesktopWindow& window, const DesktopNow& now) {
+RunWindows::OwnWindow& RunWindows::work_in(const DesktopWindow& window, const DesktopNow& now) {
     target = {window.id, window.title, window.process, origin_of(window, now)};
     if (!find(window)) own.push_back(*target);
+    return *std::ranges::find(own, window.id, &OwnWindow::window);
 }
 
 void RunWindows::claim(const DesktopNow& now) {
@@ -80,7 +92,7 @@ void RunWindows::claim(const DesktopNow& now) {
                            .title = window.title,
                            .process = window.process,
                            .owner = origin_of(window, now),
-                           .opened = opening_of(window, now.history).at > acted_from,
+                           .opened = opening_of(*this, window, now.history).at > acted_from,
                            .came_up = !is_certain});
             found_more = true;
         }
@@ -102,7 +114,7 @@ bool RunWindows::belongs_to_own(const DesktopWindow& window, const DesktopNow& n
 
 // While the run worked in its program.
 bool RunWindows::came_up_by_itself(const DesktopWindow& window, const DesktopNow& now) const {
-    const Change opened = opening_of(window, now.history);
+    const Change opened = opening_of(*this, window, now.history);
     return is_of_own_program(window) && !others_acted && !is_users_dialog(window, now) &&
            opened.at > acted_from && opened.at - time_to_open <= acted_until &&
            opened.user_before <= acted_from;
@@ -112,19 +124,12 @@ bool RunWindows::came_up_by_itself(const DesktopWindow& window, const DesktopNow
 bool RunWindows::has_started(const DesktopWindow& window, const DesktopNow& now) const {
     if (openings.empty()) return false;
     const ProgramStart start = now.windows.start_of(window.process);
-    const Change opened = opening_of(window, now.history);
+    const Change opened = opening_of(*this, window, now.history);
     return std::ranges::any_of(openings, [&](const Opening& opening) {
         if (start.at < opening.from) return false;
         if (start.by_us) return start.at <= opening.until;
         return start.at <= opening.until + time_to_start && opened.user_before <= opening.from;
     });
-}
-
-// Where nobody keeps the history: just now, if it is new.
-RunWindows::Change RunWindows::opening_of(const DesktopWindow& window, const DesktopHistory& history) const {
-    if (const auto known = history.windows.find(window.id); known != history.windows.end())
-        return known->second.opened;
-    return is_new(window) ? Change{now_on_clock(), history.user_pressed} : Change();
 }
 
 // Many a dialog names no window but its whole program. It belongs to the one used last there, or to the only
@@ -170,27 +175,25 @@ WindowId RunWindows::user_has_turned_to(WindowId users, const DesktopNow& now) c
 }
 
 // By a click; since then he has been nowhere else.
-bool RunWindows::has_turned_to(const DesktopWindow& front, WindowId users,
-                               const DesktopHistory& history) const {
-    const auto known = history.windows.find(users);
-    const Time came_forward = known == history.windows.end() ? Time() : known->second.came_forward.at;
-    return front.id == 0 || front.id == users ||
-           history.user_clicked_in(front.id) > std::max(came_forward, history.user_pressed_in(users));
+bool RunWindows::has_turned_to_front(WindowId users, const DesktopNow& now) const {
+    const Time was_there =
+        std::max(now.history.of(users).came_forward.at, now.history.user_pressed_in(users));
+    return now.front.id == 0 || now.front.id == users ||
+           now.history.user_clicked_in(now.front.id) > was_there;
 }
 
-bool RunWindows::has_come_unasked(const DesktopWindow& front, WindowId users, const DesktopNow& now) const {
-    const Change opened = opening_of(front, now.history);
-    return !has_turned_to(front, users, now.history) && opened.at > acted_from &&
-           opened.user_before <= acted_from;
+bool RunWindows::has_come_unasked(WindowId users, const DesktopNow& now) const {
+    const Change opened = opening_of(*this, now.front, now.history);
+    return !has_turned_to_front(users, now) && opened.at > acted_from && opened.user_before <= acted_from;
 }
 
 // While he writes, only what can't be his.
-bool RunWindows::has_come_for_run(const DesktopWindow& front, WindowId users, const DesktopNow& now) const {
-    if (has_turned_to(front, users, now.history)) return false;
+bool RunWindows::has_come_for_run(WindowId users, const DesktopNow& now) const {
+    if (has_turned_to_front(users, now)) return false;
     const DesktopWindow* const his = now.find(users);
-    const bool is_of_his_program = his && his->process == front.process;
-    return is_own(front, now.history) || std::ranges::count(own, front.owner, &OwnWindow::window) > 0 ||
-           (is_of_own_program(front) && !is_of_his_program);
+    const bool is_of_his_program = his && his->process == now.front.process;
+    return is_own(now.front, now.history) || own_one(now.front.owner) ||
+           (is_of_own_program(now.front) && !is_of_his_program);
 }
 
 } // namespace zizo

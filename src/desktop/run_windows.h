@@ -10,6 +10,8 @@
 
 namespace zizo {
 
+constexpr Milliseconds time_to_open = 3s; // as long as programs take for what they were asked
+
 struct SeenWindow {
     WindowId id = 0;
     Rect place;
@@ -21,10 +23,11 @@ struct SeenWindow {
 // The desktop at one moment.
 struct DesktopNow {
     DesktopNow(DesktopWindows& all, DesktopHistory past)
-        : windows(all), open(all.list()), history(std::move(past)) {}
+        : windows(all), open(all.list()), front(all.describe(all.foreground())), history(std::move(past)) {}
 
     DesktopWindows& windows;
     std::vector<DesktopWindow> open; // the topmost first
+    DesktopWindow front;             // has the keyboard
     DesktopHistory history;
 
     const DesktopWindow* find(WindowId window) const;
@@ -61,11 +64,12 @@ struct RunWindows {
     Time acted_from{}, acted_until{};  // its last action; when it began, before its first
     bool others_acted = false;         // since then, another run had mouse and keyboard
 
-    void work_in(const DesktopWindow& window, const DesktopNow& now);
+    OwnWindow& work_in(const DesktopWindow& window, const DesktopNow& now);
     void claim(const DesktopNow& now); // what has become its own
     bool is_own(const DesktopWindow& window, const DesktopHistory& history) const;
     bool is_somebody_elses(const DesktopWindow& window,
                            const DesktopHistory& history) const; // no run's, nor ours
+    const OwnWindow* own_one(WindowId window) const;
     // Its own only since the task was given there or it was looked at: whoever writes in it is the user.
     bool is_untouched(WindowId window) const;
     bool is_new(const DesktopWindow& window) const; // since the run last looked
@@ -73,22 +77,21 @@ struct RunWindows {
     bool has_started(const DesktopWindow& window, const DesktopNow& now) const; // its program
     // What opens in a window that the user works in, and not the run, is his also in a program that both use.
     bool is_users_dialog(const DesktopWindow& window, const DesktopNow& now) const;
-    WindowId owner_of(const DesktopWindow& window, const DesktopNow& now) const;  // 0: it is no dialog
-    WindowId origin_of(const DesktopWindow& window, const DesktopNow& now) const; // or it comes of that one
+    WindowId owner_of(const DesktopWindow& window, const DesktopNow& now) const; // 0: it is no dialog
 
     // Another of his own than the one that the user was in. 0: he has turned to none since the run began to
     // act.
     WindowId user_has_turned_to(WindowId users, const DesktopNow& now) const;
-    // It has the keyboard for the run, or nobody has asked for it: not since he wanted it.
-    bool has_come_for_run(const DesktopWindow& front, WindowId users, const DesktopNow& now) const;
-    bool has_come_unasked(const DesktopWindow& front, WindowId users, const DesktopNow& now) const;
+    // What is in front has the keyboard for the run, or nobody has asked for it: not since he wanted it.
+    bool has_come_for_run(WindowId users, const DesktopNow& now) const;
+    bool has_come_unasked(WindowId users, const DesktopNow& now) const;
 
 private:
     const OwnWindow* find(const DesktopWindow& window) const;
+    WindowId origin_of(const DesktopWindow& window, const DesktopNow& now) const;
     bool belongs_to_own(const DesktopWindow& window, const DesktopNow& now) const;
     bool came_up_by_itself(const DesktopWindow& window, const DesktopNow& now) const;
-    bool has_turned_to(const DesktopWindow& front, WindowId users, const DesktopHistory& history) const;
-    Change opening_of(const DesktopWindow& window, const DesktopHistory& history) const;
+    bool has_turned_to_front(WindowId users, const DesktopNow& now) const;
 };
 
 } // namespace zizo

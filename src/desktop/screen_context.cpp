@@ -85,8 +85,8 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
                                                 std::string_view environment_block) {
     if (const auto reached = reach_other_windows(); !reached)
         return fmt::format(
-            "[CURRENT SCREEN CONTEXT]\n{} So the tools for the screen, windows, mouse and keyboard "
-            "don't work here; files, commands and the web do.\n\n{}",
+            "[CURRENT SCREEN CONTEXT]\n{} So the tools for the screen, windows, mouse and keyboard don't "
+            "work here; files, commands and the web do.\n\n{}",
             reached.error().sentence, environment_block);
     const bool on_own_window = windows_.describe(windows_.at(point)).ours;
     if (target == 0 && on_own_window) target = window_meant(windows_, point);
@@ -165,24 +165,23 @@ void ScreenContext::add_texts_shown_in(WindowId window, AppContent& content, std
     }
 }
 
-ScreenFacts ScreenContext::screen_facts(std::stop_token stop) {
+Json ScreenContext::screen_facts(std::stop_token stop) {
     const auto cursor = screen_.pointer();
-    const auto active = cursor_context_at(windows_, cursor);
-    const auto foreground = foreground_window_context(windows_);
+    const auto active = cursor_context_at(windows_, cursor), foreground = foreground_window_context(windows_);
     const auto element = accessible_element_at(accessibility_, cursor, stop);
-    ScreenFacts facts{active.process_name,
-                      active.window_title,
-                      {cursor.x, cursor.y},
-                      element.name,
-                      element.role,
-                      element.value,
-                      {},
-                      foreground.process_name,
-                      foreground.window_title};
-    if (auto folder = explorer_folder_at(windows_, file_managers_, cursor, stop)) {
-        facts.folder.emplace(ScreenFacts::Folder{{}, folder->path, folder->detected});
+    Json facts{{"activeApp", active.process_name},
+               {"activeWindow", active.window_title},
+               {"cursor", {{"x", cursor.x}, {"y", cursor.y}}},
+               {"elementName", element.name},
+               {"elementRole", element.role},
+               {"elementValue", element.value},
+               {"foregroundApp", foreground.process_name},
+               {"foregroundWindow", foreground.window_title}};
+    if (const auto folder = explorer_folder_at(windows_, file_managers_, cursor, stop)) {
+        Json entries = Json::array();
         for (const auto& entry : folder->entries)
-            facts.folder->entries.push_back(entry.name + (entry.is_dir ? "/" : ""));
+            entries.push_back(entry.name + (entry.is_dir ? "/" : ""));
+        facts["folder"] = {{"entries", entries}, {"path", folder->path}, {"tech", folder->detected}};
     }
     return facts;
 }

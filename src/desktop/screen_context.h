@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/record.h"
+#include "base/json.h"
 #include "desktop/cursor_context.h"
 #include "desktop/folder_context.h"
 #include "desktop/screen_capture.h"
@@ -25,40 +25,6 @@ std::string app_content_lines(const AppContent& content); // the same without it
 struct WindowInSight {
     AppContent content;
     std::optional<std::string> image_data_url;
-};
-
-// Where the user is: the window and the element under the mouse pointer, the window in front, and the folder
-// when the pointer is on a file manager.
-struct ScreenFacts {
-    struct Folder {
-        std::vector<std::string> entries; // folders with "/" at the end
-        std::string path;
-        std::vector<std::string> tech;
-        static constexpr auto fields() {
-            return record(field("entries", &Folder::entries), field("path", &Folder::path),
-                          field("tech", &Folder::tech));
-        }
-    };
-    struct Place {
-        std::int32_t x = 0, y = 0;
-        static constexpr auto fields() { return record(field("x", &Place::x), field("y", &Place::y)); }
-    };
-    std::string active_app, active_window;
-    Place cursor;
-    std::string element_name, element_role, element_value;
-    std::optional<Folder> folder;
-    std::string foreground_app, foreground_window;
-
-    static constexpr auto fields() {
-        return record(field("activeApp", &ScreenFacts::active_app),
-                      field("activeWindow", &ScreenFacts::active_window),
-                      field("cursor", &ScreenFacts::cursor), field("elementName", &ScreenFacts::element_name),
-                      field("elementRole", &ScreenFacts::element_role),
-                      field("elementValue", &ScreenFacts::element_value),
-                      field("folder", &ScreenFacts::folder).left_out(),
-                      field("foregroundApp", &ScreenFacts::foreground_app),
-                      field("foregroundWindow", &ScreenFacts::foreground_window));
-    }
 };
 
 // What the mouse pointer rests on, for a question about it.
@@ -86,7 +52,9 @@ public:
     std::string control_at(WindowId window, Point point); // for people: what it is, its name and its window
 
     AppContent read_app_content(WindowId window, std::stop_token stop = {}, Milliseconds limit = 2s);
-    ScreenFacts screen_facts(std::stop_token stop = {});
+    // Where the user is: the window and the element under the mouse pointer, the window in front, and the
+    // folder when the pointer is on a file manager.
+    Json screen_facts(std::stop_token stop = {});
     // One of our windows at that place is looked through. Where no window is, the picture reaches `radius`
     // far.
     Result<PointedAt> pointed_at(std::uint32_t radius);

@@ -22,8 +22,7 @@ Result<Point> map_normalized_point(std::optional<double> x, std::optional<double
     if (!x || !y) return fail("requires numeric x and y");
     if (!last.shown)
         return fail("no screenshot has been captured yet - call capture_screen first so coordinates have "
-                    "something to "
-                    "map to");
+                    "something to map to");
     return map_normalized_point(*x, *y, *last.shown);
 }
 

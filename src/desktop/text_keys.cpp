@@ -134,10 +134,10 @@ std::string_view word_for(AppKind kind) {
 
 AppKind app_kind_for_exe(std::string_view program) { return known_program(program).kind; }
 
-Pace pace_in(const DesktopWindow& window, const std::function<FocusedControl()>& control) {
+Pace pace_in(const DesktopWindow& window, const AskControl& ask) {
     const bool is_for_text = app_kind_for_exe(window.program) != AppKind::other || keys_by_name(window) ||
                              window.traits().is_made_of_pages;
-    const bool reads_on = is_for_text || takes_text(control()) || holds_pseudo_terminal(window.process);
+    const bool reads_on = is_for_text || takes_text(ask()) || holds_pseudo_terminal(window.process);
     return reads_on ? Pace::of_program : Pace::of_hand;
 }
 
@@ -146,11 +146,11 @@ TextKeys::Meaning meaning_by_name(const DesktopWindow& window) {
     return known ? known->meaning : Meaning::text;
 }
 
-TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop) {
+TextKeys text_keys_of(const DesktopWindow& window, const AskControl& ask) {
     const TextKeys* known = keys_by_name(window);
     const bool may_hold_terminal = !known || (known->is_editor && !known->is_document);
     if (!may_hold_terminal) return *known;
-    const FocusedControl control = focus.control_in(window, std::move(stop));
+    const FocusedControl control = ask();
     if (control.kind == FocusedControl::Kind::terminal) return any_terminal;
     if (!known) {
         TextKeys keys = keys_for(control, window);
@@ -163,21 +163,13 @@ TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::st
     return control.hangs || is_drawn_terminal ? untold : *known;
 }
 
-bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop) {
+bool types_into_terminal(const DesktopWindow& window, const AskControl& ask) {
     if (app_kind_for_exe(window.program) == AppKind::terminal) return true;
     // Nobody waits here for a key that he has pressed, so that a busy program gets more time.
-    FocusedControl control = focus.control_in(window, stop);
+    FocusedControl control = ask();
     for (int looks = 1; control.hangs && looks < most_looks; ++looks)
-        control = focus.control_in(window, stop);
-    if (control.kind == FocusedControl::Kind::terminal) return true;
-    return may_be_terminal(control, window);
-}
-
-// Then none seems to have the keyboard.
-bool types_into_cell(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop) {
-    if (!window.traits().hides_open_cells) return false;
-    const auto kind = focus.control_in(window, std::move(stop)).kind;
-    return kind == FocusedControl::Kind::unknown || kind == FocusedControl::Kind::somewhere;
+        control = ask();
+    return control.kind == FocusedControl::Kind::terminal || may_be_terminal(control, window);
 }
 
 bool is_launcher(const DesktopWindow& window, std::span<const DesktopWindow> open) {

@@ -5,7 +5,6 @@
 
 #include <functional>
 #include <span>
-#include <stop_token>
 #include <string_view>
 
 namespace zizo {
@@ -40,16 +39,16 @@ struct TextKeys {
     std::string_view to_begin = "ctrl+home", to_end = "ctrl+end";
 };
 
-// What the program is known for decides, and for all others the control that has the keyboard.
-TextKeys text_keys_of(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
-// The same for `pace` alone. Only where the program's name doesn't tell is the control asked for.
-Pace pace_in(const DesktopWindow& window, const std::function<FocusedControl()>& control);
+// Asks the control that has the keyboard there. A busy program takes long to answer.
+using AskControl = std::function<FocusedControl()>;
+// What the program is known for decides, and for all others that control.
+TextKeys text_keys_of(const DesktopWindow& window, const AskControl& ask);
+// The same for `pace` alone.
+Pace pace_in(const DesktopWindow& window, const AskControl& ask);
 // For a window that hasn't the keyboard, where no control can tell.
 TextKeys::Meaning meaning_by_name(const DesktopWindow& window);
 // Whether what is typed into a window now goes to a shell there, as in a terminal or an editor's own one.
-bool types_into_terminal(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
-// Whether that is a list's cell which forgets it when the keyboard leaves.
-bool types_into_cell(const DesktopWindow& window, KeyboardFocus& focus, std::stop_token stop = {});
+bool types_into_terminal(const DesktopWindow& window, const AskControl& ask);
 // Whether it is a launcher, which starts what is typed there: a panel's or the desktop's own, or one that is
 // known by its name. `open` are all windows.
 bool is_launcher(const DesktopWindow& window, std::span<const DesktopWindow> open);

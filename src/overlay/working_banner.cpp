@@ -25,9 +25,9 @@ struct ShieldShow {
 } // namespace
 
 WorkingBanner::WorkingBanner(Desktop desktop, Events& events, WindowPreferences& preferences,
-                             RunRegistries& runs, const InputLease& input, Clock& clock)
+                             RunRegistries& runs, const InputLease& input)
     : desktop_(desktop), events_(events), preferences_(preferences), registries_(runs), input_(input),
-      clock_(clock), choice_(choice()) {
+      choice_(choice()) {
     events_.listen("window-prefs", [this](std::string_view) { follow_choice(); });
 }
 
@@ -39,7 +39,6 @@ void WorkingBanner::shield_begin_run(std::string_view run_id, std::string_view t
     const std::lock_guard held(lock_);
     Run& run = runs_[std::string(run_id)];
     run.task = task;
-    if (!history_) history_ = desktop_.activity.keep_history();
     if (!is_shown(run)) return;
     follow_runs();
     show_banner(run_id, run);
@@ -113,7 +112,6 @@ void WorkingBanner::shield_end_run(std::string_view run_id) {
         if (run == runs_.end()) return;
         const bool listened = run->second.listens;
         runs_.erase(run);
-        if (runs_.empty()) history_.reset();
         if (listened) tell_of_microphone();
         follow_runs();
     }
@@ -203,40 +201,6 @@ void WorkingBanner::stop_runs() {
     for (const std::string& run : stopped)
         registries_.cancel_run(run);
     if (!stopped.empty()) events_.emit_to(banner, "shield-stopping", stopped.size());
-}
-
-bool WorkingBanner::wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
-                                       const std::function<bool()>& is_hopeless, std::stop_token stop) {
-    auto deadline = clock_.steady_now() + limit;
-    for (bool told = false;; told = true) {
-        const bool is_writing = is_user_writing();
-        if (is_writing) deadline = clock_.steady_now() + limit;
-        const auto idle = desktop_.activity.since_user_input();
-        const bool is_at_rest = !idle || *idle >= quiet;
-        // Who holds a button draws, selects or drags, however long he rests.
-        if (!is_writing && is_at_rest && !desktop_.activity.is_button_held()) return true;
-        if (clock_.steady_now() >= deadline || is_hopeless()) return false;
-        if (!told)
-            emit_remark(events_, run_id,
-                        "Waiting - you are using the mouse or keyboard; I'll continue when you pause.",
-                        Remark::waits_for_user);
-        if (!clock_.sleep(250ms, stop)) return false;
-    }
-}
-
-void WorkingBanner::note_unsent_text(std::string_view window, bool waits) {
-    const std::lock_guard held(lock_);
-    if (waits)
-        unsent_texts_.insert_or_assign(std::string(window), clock_.steady_now());
-    else if (const auto text = unsent_texts_.find(window); text != unsent_texts_.end())
-        unsent_texts_.erase(text);
-}
-
-bool WorkingBanner::is_user_writing() {
-    const std::lock_guard held(lock_);
-    return std::ranges::any_of(unsent_texts_, [&](const auto& text) {
-        return clock_.steady_now() - text.second < DesktopHistory::work_lasts;
-    });
 }
 
 } // namespace zizo

@@ -30,16 +30,14 @@ struct DesktopHistory {
     std::map<WindowId, Window> windows{}; // that are open
     Time user_pressed{};                  // a key or a mouse button, anywhere
 
+    Window of(WindowId window) const { // nothing has happened in one that isn't known
+        const auto known = windows.find(window);
+        return known == windows.end() ? Window() : known->second;
+    }
     Time user_typed_in(WindowId window) const { return of(window).typed_in; }
     Time user_clicked_in(WindowId window) const { return of(window).clicked_in; }
     Time user_pressed_in(WindowId window) const {
         return std::max(of(window).typed_in, of(window).clicked_in);
-    }
-
-private:
-    Window of(WindowId window) const {
-        const auto known = windows.find(window);
-        return known == windows.end() ? Window() : known->second;
     }
 };
 

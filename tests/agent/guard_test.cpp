@@ -111,7 +111,9 @@ TEST_F(AgentGuard, AsksAboutAControlByItsNameAndProgram) {
     EXPECT_EQ(questions().back().tool, "type_text") << "and into a terminal it is a command";
     desktop.screenshot.shown = Rect{0, 0, 1000, 1000};
     desktop.pictured_windows = {{8, {500, 0, 500, 1000}}, {7, {0, 0, 1000, 1000}}};
-    desktop.control_at = [](WindowId window, Point) { return fmt::format("the control in {}", window); };
+    PretendedSharedDesktop shared;
+    shared.has_control = [](WindowId window) { return fmt::format("the control in {}", window); };
+    desktop.shared = &shared;
     check("click", {{"x", 700}, {"y", 10}});
     EXPECT_EQ(questions().back().subject, "the control in 8") << "which lies in front";
 }

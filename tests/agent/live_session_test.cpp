@@ -133,10 +133,10 @@ TEST_F(ALiveRun, DoesNothingThatBuildsOnAFailedActionOrThatTheGuardForbids) {
     EXPECT_TRUE(results[3].contains("hint"));
     EXPECT_EQ(results[5]["skipped"], true);
 
-    agent.notice.user_is_idle = false;
+    agent.desktop.user_is_idle = false;
     line.call("click", none);
     EXPECT_THAT(line.next_results()[0]["error"], HasSubstr("Wait a few seconds (wait tool)"));
-    agent.notice.user_is_idle = true;
+    agent.desktop.user_is_idle = true;
     ASSERT_TRUE(agent.guard_settings.guard_set({.mode = "read_only"}));
     line.call("click", none);
     EXPECT_THAT(line.next_results()[0]["error"], testing::ContainsRegex("[Rr]ead-only"));

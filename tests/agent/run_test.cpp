@@ -898,9 +898,9 @@ TEST_F(AnAgentsRun, ActsOnTheDesktopOnlyWhenNobodyElseDoes) {
     type_after([] {});
     type_after([&] {
         typing_of_the_pilot.reset();
-        agent.notice.user_is_idle = false;
+        agent.desktop.user_is_idle = false;
     });
-    type_after([&] { agent.notice.user_is_idle = true; });
+    type_after([&] { agent.desktop.user_is_idle = true; });
     model.says("It stands there.").says("It stands there."); // it is asked to look
     EXPECT_EQ(agent.run("Look at the form").kind, RunEnd::Kind::done);
 
@@ -980,7 +980,7 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackBeforeItAsks) {
         return tool_ok("two");
     });
     model.does([&] {
-        agent.notice.past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
+        agent.desktop.past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
         return ScriptedModel::reply(
             {ScriptedModel::call("focus_window", {{"title_contains", "form"}}),
              ScriptedModel::call("request_confirmation", {{"message", "Fill it in?"}}),
@@ -994,7 +994,7 @@ TEST_F(AnAgentsRun, BreaksOffALongActionForAUserWhoWritesOn) {
     const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
     agent.windows.windows = {letter, form};
     const auto keys = std::make_shared<PretendedKeys>(agent.windows);
-    agent.services.hold_users_keys = [&] { return keys->hold(); };
+    agent.desktop.holds_keys = [&] { return keys->hold(); };
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
         EXPECT_TRUE(agent.windows.activate(form.id));
         keys->are_typed();
@@ -1002,7 +1002,7 @@ TEST_F(AnAgentsRun, BreaksOffALongActionForAUserWhoWritesOn) {
         return tool_error(Failure{"Stopped.", FailureKind::stopped});
     });
     model.does([&] {
-        agent.notice.user_types_in(letter.id);
+        agent.desktop.user_types_in(letter.id);
         return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
     });
     model.does([&] {
@@ -1018,9 +1018,9 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
     const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
     agent.windows.windows = {letter, form};
     const auto keys = std::make_shared<PretendedKeys>(agent.windows);
-    agent.services.hold_users_keys = [&] { return keys->hold(); };
+    agent.desktop.holds_keys = [&] { return keys->hold(); };
     std::binary_semaphore menu_closed(0);
-    agent.services.press_escape = [&] {
+    agent.desktop.presses_escape = [&] {
         agent.windows.shows_menu = false;
         menu_closed.release();
     };
@@ -1036,7 +1036,7 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {
         return tool_ok("waited");
     });
     model.does([&] {
-        agent.notice.user_types_in(letter.id);
+        agent.desktop.user_types_in(letter.id);
         return ScriptedModel::reply({ScriptedModel::call("click", {{"x", 1}, {"y", 1}}),
                                      ScriptedModel::call("wait", {{"seconds", 1}})});
     });
@@ -1049,23 +1049,23 @@ TEST_F(AnAgentsRun, ChoosesFromItsMenuBeforeItWaitsForAUserWhoWrites) {
     agent.windows.windows = {letter, form};
     const auto keys = std::make_shared<PretendedKeys>(agent.windows);
     keys->waited = 100ms;
-    agent.services.hold_users_keys = [&] { return keys->hold(); };
-    agent.services.press_escape = [&] { agent.windows.shows_menu = false; };
+    agent.desktop.holds_keys = [&] { return keys->hold(); };
+    agent.desktop.presses_escape = [&] { agent.windows.shows_menu = false; };
     agent.tools.add("click", [&](const ToolCallContext&, const ToolArguments&) {
         EXPECT_TRUE(agent.windows.activate(form.id));
         agent.windows.shows_menu = true;
-        agent.notice.longest_pause = 0ms;
+        agent.desktop.longest_pause = 0ms;
         return tool_ok("clicked");
     });
     bool has_chosen = false;
     agent.tools.add("press_key", [&](const ToolCallContext&, const ToolArguments& arguments) {
         if (arguments.text("keys") == "Enter") has_chosen = agent.windows.shows_menu.exchange(false);
         if (!has_chosen) keys->are_typed();
-        agent.notice.user_is_idle = false;
+        agent.desktop.user_is_idle = false;
         return tool_ok("pressed");
     });
     model.does([&] {
-        agent.notice.user_types_in(letter.id);
+        agent.desktop.user_types_in(letter.id);
         return ScriptedModel::reply({ScriptedModel::call("click", {{"x", 1}, {"y", 1}}),
                                      ScriptedModel::call("press_key", {{"keys", "Down"}}),
                                      ScriptedModel::call("press_key", {{"keys", "Enter"}})});
@@ -1073,7 +1073,7 @@ TEST_F(AnAgentsRun, ChoosesFromItsMenuBeforeItWaitsForAUserWhoWrites) {
     model.says("He is writing.");
     agent.run_in(form.id, "Fill in the form");
     EXPECT_TRUE(has_chosen);
-    EXPECT_EQ(agent.notice.longest_pause, 600ms) << "he has written a moment ago";
+    EXPECT_EQ(agent.desktop.longest_pause, 600ms) << "he has written a moment ago";
     EXPECT_EQ(keys->handed_to, letter.id);
 }
 
@@ -1082,11 +1082,11 @@ TEST_F(AnAgentsRun, ShowsTheScreenOnceHisKeysHaveBrokenOffItsSteps) {
     agent.windows.windows = {letter, form};
     agent.tools.add("click", [&](const ToolCallContext&, const ToolArguments&) {
         EXPECT_TRUE(agent.windows.activate(form.id));
-        agent.notice.user_types_in(form.id);
+        agent.desktop.user_types_in(form.id);
         return tool_ok("clicked");
     });
     model.does([&] {
-        agent.notice.user_types_in(letter.id);
+        agent.desktop.user_types_in(letter.id);
         const Json place{{"x", 1}, {"y", 1}};
         return ScriptedModel::reply(
             {ScriptedModel::call("click", place), ScriptedModel::call("click", place)});
@@ -1100,7 +1100,7 @@ TEST_F(AnAgentsRun, ShowsTheScreenOnceHisKeysHaveBrokenOffItsSteps) {
 TEST_F(AnAgentsRun, LeavesTheDesktopToOthersWhileItsUserIsAsked) {
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
         bool was_free = false;
-        EXPECT_TRUE(context.desktop.without_input([&]() -> Result<> {
+        EXPECT_TRUE(context.turn->without_input([&]() -> Result<> {
             agent.clock.sleep(5s);
             was_free = agent.input.try_acquire_input("copilot").has_value();
             return {};
@@ -1116,22 +1116,26 @@ TEST_F(AnAgentsRun, LeavesTheDesktopToOthersWhileItsUserIsAsked) {
 TEST_F(AnAgentsRun, TakesTheKeyboardAgainOnlyWhenTheUsersCaretIsBack) {
     const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
     agent.windows.windows = {letter, form};
-    agent.services.hold_users_keys = [&] { return std::make_shared<PretendedKeys>(agent.windows); };
+    agent.desktop.holds_keys = [&] { return std::make_shared<PretendedKeys>(agent.windows); };
     std::atomic<bool> is_back = false;
-    agent.services.keep_caret = [&](const DesktopWindow&) {
-        return [&](const std::stop_token&) {
-            system_clock().sleep(100ms);
-            is_back = true;
+    std::jthread slow_program;
+    agent.desktop.keeps_caret = [&](const DesktopWindow&) {
+        return [&](const std::function<void()>& then) {
+            slow_program = std::jthread([&is_back, then] {
+                system_clock().sleep(100ms);
+                is_back = true;
+                then();
+            });
         };
     };
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
         EXPECT_TRUE(agent.windows.activate(form.id));
-        EXPECT_TRUE(context.desktop.without_input([] { return Result<>(); }));
+        EXPECT_TRUE(context.turn->without_input([] { return Result<>(); }));
         EXPECT_TRUE(is_back) << "what he types next would go to the form";
         return tool_ok("typed");
     });
     model.does([&] {
-        agent.notice.user_types_in(letter.id);
+        agent.desktop.user_types_in(letter.id);
         return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
     });
     model.says("It stands there.").says("It stands there.");
@@ -1224,19 +1228,18 @@ TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
         AgentWindow(agent.windows, context.desktop).note_use(form);
         return tool_ok("typed");
     });
-    agent.notice.waits = [&] { clock.advance(1min); }; // he has had a message to us half written
     std::vector<Milliseconds> pauses;
     const auto type_after = [&](DesktopHistory::Time DesktopHistory::Window::*pressed, WindowId window,
                                 Milliseconds worked_for = 0ms) {
         model.does([&, pressed, window, worked_for] {
             const auto now = std::chrono::steady_clock::now();
-            agent.notice.past.windows = {{window, {.works_since = now - worked_for}}};
-            agent.notice.past.windows[window].*pressed = now;
-            agent.notice.longest_pause = 0ms;
+            agent.desktop.past.windows = {{window, {.works_since = now - worked_for}}};
+            agent.desktop.past.windows[window].*pressed = now;
+            agent.desktop.longest_pause = 0ms;
             return ScriptedModel::reply({ScriptedModel::call("type_text", {{"text", "a"}})});
         });
         model.does([&] {
-            pauses.push_back(agent.notice.longest_pause);
+            pauses.push_back(agent.desktop.longest_pause);
             return ScriptedModel::reply({ScriptedModel::call("list_windows", Json::object())});
         });
     };
@@ -1251,15 +1254,29 @@ TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
     agent.run("Fill in the form");
     EXPECT_EQ(pauses, (std::vector<Milliseconds>{3s, 600ms, 3s, 600ms, 1500ms, 600ms}))
         << "the form is his until the run uses it";
-    EXPECT_GT(agent.notice.least_time, 0ms) << "he has no time left to pause";
+}
+
+// The rest of the sentence would go into the program that the run drives.
+TEST_F(AnAgentsRun, WaitsForAsLongAsItsUserWritesToUsAndThenUntilHePauses) {
+    agent.tools.add("type_text",
+                    [](const ToolCallContext&, const ToolArguments&) { return tool_ok("typed"); });
+    const auto begun = clock.steady_now();
+    agent.desktop.user_writes_to_us = [&] { return clock.steady_now() < begun + 50s; };
+    agent.desktop.waits = [&] { agent.desktop.user_is_idle = clock.steady_now() > begun + 60s; };
+    model.calls("type_text", {{"text", "a"}}).says("It stands there.").says("It stands there.");
+    agent.run("Fill in the form");
+    EXPECT_THAT(write_json(model.results_in(1)), HasSubstr("typed"));
+    EXPECT_THAT(agent.feed(),
+                Contains("thinking Waiting - you are using the mouse or keyboard; I'll continue "
+                         "when you pause."));
 }
 
 TEST_F(AnAgentsRun, WorksInAShortPauseOfAUserWhoHasJustMissedALongOne) {
     const WindowId letter = 8;
     agent.windows.windows = {{.id = 7, .title = "Form"}, {.id = letter, .title = "His letter"}};
-    agent.notice.waits = [&] { // however often he is waited for, he has begun anew
-        agent.notice.user_types_in(letter);
-        agent.notice.user_is_idle = std::exchange(agent.notice.longest_pause, 0ms) < 3s;
+    agent.desktop.waits = [&] { // however often he is waited for, he has begun anew
+        agent.desktop.user_types_in(letter);
+        agent.desktop.user_is_idle = std::exchange(agent.desktop.longest_pause, 0ms) < 3s;
     };
     agent.tools.add("type_text",
                     [](const ToolCallContext&, const ToolArguments&) { return tool_ok("typed"); });

@@ -19,7 +19,6 @@ protected:
         windows.windows = {letter, film};
         for (const DesktopWindow& each : windows.windows)
             past.windows[each.id];
-        run.history = [this] { return past; };
         window.begin_in(letter.id);
         has_acted();
     }
@@ -67,9 +66,11 @@ protected:
         question{.id = 9, .title = "Save changes?", .program = "writer", .process = 70, .owner = 7},
         ours{.id = 1, .title = "Zuze Vuvurar", .process = 10, .ours = true};
     PretendedWindows windows;
-    DesktopHistory past;
-    DesktopState run;
-    AgentWindow window{windows, run};
+    PretendedSharedDesktop shared;
+    DesktopHistory& past = shared.past;
+    DesktopState run{.shared = &shared};
+    CountedTurn turn;
+    AgentWindow window{windows, run, turn};
 };
 
 TEST_F(TheWindowOfARun, ComesBackBeforeItsNextKey) {
@@ -225,7 +226,7 @@ TEST_F(TheWindowOfARun, IsNoneOfTheUsers) {
         past = {};
         for (const DesktopWindow& known : windows.windows)
             past.windows[known.id];
-        run = {.history = run.history};
+        run = {.shared = &shared};
         window.begin_in(letter.id);
         has_acted();
         each.happens();
@@ -237,7 +238,7 @@ TEST_F(TheWindowOfARun, IsNoneOfTheUsers) {
 TEST_F(TheWindowOfARun, LeavesADialogToTheUserWhoIsStillWritingThere) {
     windows.windows = {question, letter, film};
     past.windows[question.id];
-    run = {.history = run.history};
+    run = {.shared = &shared};
     window.begin_in(letter.id);
     has_acted();
     user_clicks_in(question, 1s);
@@ -351,7 +352,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoWrites) {
 TEST_F(TheWindowOfARun, KeepsItsPlaceBesideAUserWhoOnlyWatches) {
     const DesktopWindow password{.id = 15, .title = "Password", .program = "guard", .process = 150};
     const auto keys = std::make_shared<PretendedKeys>(windows);
-    run.hold_users_keys = [&] { return keys->hold(); };
+    shared.holds_keys = [&] { return keys->hold(); };
     for (const bool is_asked : {false, true}) {
         SCOPED_TRACE(is_asked);
         windows.windows = {ours, letter, film};
@@ -378,7 +379,7 @@ TEST_F(TheWindowOfARun, KeepsItsPlaceBesideAUserWhoOnlyWatches) {
 TEST_F(TheWindowOfARun, LetsHimClickWhatHeSees) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
     keys->are_clicks = true;
-    run.hold_users_keys = [&] { return keys->hold(); };
+    shared.holds_keys = [&] { return keys->hold(); };
     for (const bool has_just_come_up : {false, true}) {
         windows.windows = {ours, letter, film};
         window.begin_to_act();
@@ -396,8 +397,8 @@ TEST_F(TheWindowOfARun, LetsHimClickWhatHeSees) {
 
 TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
-    run.hold_users_keys = [&] { return keys->hold(); };
-    run.press_escape = [&] { windows.shows_menu = false; };
+    shared.holds_keys = [&] { return keys->hold(); };
+    shared.presses_escape = [&] { windows.shows_menu = false; };
     for (const bool is_menu : {true, false}) {
         SCOPED_TRACE(is_menu);
         windows.windows = {letter, film};
@@ -417,7 +418,7 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForWhatIsOpenUntilHisFirstKey) {
 
 TEST_F(TheWindowOfARun, KeepsTheKeyboardForAnOpenCellUntilTheRunEnds) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
-    run.hold_users_keys = [&] { return keys->hold(); };
+    shared.holds_keys = [&] { return keys->hold(); };
     windows.windows = {letter, film};
     user_clicks_in(film, 1s);
     window.begin_to_act();
@@ -431,7 +432,7 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForAnOpenCellUntilTheRunEnds) {
 
 TEST_F(TheWindowOfARun, HandsHisKeysOnToTheWindowThatHeHasTurnedTo) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
-    run.hold_users_keys = [&] { return keys->hold(); };
+    shared.holds_keys = [&] { return keys->hold(); };
     const DesktopWindow diary{.id = 11, .title = "Diary", .program = "notes", .process = 110};
     windows.windows = {film, letter, diary};
     past.windows[diary.id];
@@ -447,11 +448,12 @@ TEST_F(TheWindowOfARun, HandsHisKeysOnToTheWindowThatHeHasTurnedTo) {
 TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
     user_clicks_in(film, 1s);
     past.windows[film.id].typed_in = acted + 2s;
-    run.press_escape = [&] { windows.shows_menu = false; };
+    shared.presses_escape = [&] { windows.shows_menu = false; };
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     window.end_action();
     windows.shows_menu = true;
+    window.look_around();
     window.end_reply();
     EXPECT_TRUE(window.take_lost_menu());
     EXPECT_EQ(windows.foreground(), film.id);
@@ -460,7 +462,7 @@ TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
 
 TEST_F(TheWindowOfARun, SendsNothingToTheWindowBelowAMenuThatHisClickHasClosed) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
-    run.hold_users_keys = [&] { return keys->hold(); };
+    shared.holds_keys = [&] { return keys->hold(); };
     const DesktopWindow diary{.id = 11, .title = "Diary", .program = "notes", .process = 110};
     windows.windows.push_back(diary);
     user_clicks_in(film, 1s);
@@ -468,7 +470,7 @@ TEST_F(TheWindowOfARun, SendsNothingToTheWindowBelowAMenuThatHisClickHasClosed) 
     EXPECT_EQ(title_in_front(), "Letter");
     window.end_action();
     windows.shows_menu = true;
-    ASSERT_TRUE(eventually([&] { return run.loan->has_menu(); }));
+    window.look_around();
     past.user_pressed = past.windows[diary.id].clicked_in = std::chrono::steady_clock::now();
     windows.shows_menu = false;
     keys->are_typed();
@@ -479,7 +481,7 @@ TEST_F(TheWindowOfARun, SendsNothingToTheWindowBelowAMenuThatHisClickHasClosed) 
 
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoOnlyReads) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
-    run.hold_users_keys = [&] { return keys->hold(); };
+    shared.holds_keys = [&] { return keys->hold(); };
     past.user_pressed = acted + 1s; // Alt+Tab
     comes_forward(film, 1s);
     window.begin_to_act();
@@ -491,22 +493,17 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToHimWhoOnlyReads) {
 
 // As after "Allow", when the run is just about to take the keyboard.
 TEST_F(TheWindowOfARun, WaitsForHimWhoTurnsToOneOfHisOwn) {
-    int waits = 0;
-    run.without_input = [&](const DesktopState::Ask& ask) {
-        ++waits;
-        return ask();
-    };
     for (const DesktopWindow& his : {film, ours}) {
         SCOPED_TRACE(his.title);
         windows.windows = {ours, letter, film};
         past.windows[ours.id].clicked_in = acted;
         window.begin_to_act();
         past.windows[his.id].clicked_in = std::chrono::steady_clock::now();
-        waits = 0;
+        turn.waits = 0;
         EXPECT_EQ(title_in_front(), "Letter");
-        EXPECT_EQ(waits, 1);
+        EXPECT_EQ(turn.waits, 1);
         EXPECT_TRUE(focus_window_by_title(windows, window, "Letter"));
-        EXPECT_EQ(waits, 2);
+        EXPECT_EQ(turn.waits, 2);
         window.end_reply();
         EXPECT_EQ(windows.foreground(), his.id);
     }
@@ -526,7 +523,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardToTheWindowInWhichHisClickHasOnlyClosedA
 // He has typed his task there, before anybody noted where he types.
 TEST_F(TheWindowOfARun, GivesTheKeyboardBackToTheCaretThatHeWritesAt) {
     std::vector<std::string> carets;
-    run.keep_caret = [&](const DesktopWindow& users) {
+    shared.keeps_caret = [&](const DesktopWindow& users) {
         return [&carets, title = users.title](const std::function<void()>& then) {
             carets.push_back(title);
             then();
@@ -544,8 +541,8 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToTheCaretThatHeWritesAt) {
 
 TEST_F(TheWindowOfARun, GetsNoneOfHisKeysInADialogThatOpensMeanwhile) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
-    run.hold_users_keys = [&] { return keys->hold(); };
-    run.keep_caret = [&](const DesktopWindow&) {
+    shared.holds_keys = [&] { return keys->hold(); };
+    shared.keeps_caret = [&](const DesktopWindow&) {
         return [&](const std::function<void()>& then) {
             opens(question, 3s);
             then();

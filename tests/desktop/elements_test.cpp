@@ -28,7 +28,10 @@ struct WindowsWithLists : PretendedWindows {
 
 class ElementsTest : public testing::Test {
 protected:
-    ElementsTest() { windows_.windows = {{.id = 7, .title = "Mail", .program = "thunderbird"}}; }
+    ElementsTest() {
+        windows_.windows = {{.id = 7, .title = "Mail", .program = "thunderbird"}};
+        input_.windows = &windows_;
+    }
 
     std::vector<std::string> names(const ElementQuery& query) {
         std::vector<std::string> names;
@@ -41,7 +44,7 @@ protected:
 
     Elements elements(std::stop_token stop = {}) {
         const WindowId window = AgentWindow(windows_, run_).window_to_read().value_or(0);
-        return {windows_, controls_, keyboard_, mouse_, run_, windows_.describe(window), stop};
+        return {windows_, controls_, keyboard_, mouse_, run_, windows_.describe(window), stop, turn_};
     }
 
     Workers workers_;
@@ -52,7 +55,9 @@ protected:
     NotedInput input_;
     Keyboard keyboard_{input_, clipboard_, windows_, focus_, workers_};
     Mouse mouse_{input_};
-    DesktopState run_;
+    PretendedSharedDesktop shared_;
+    DesktopState run_{.shared = &shared_};
+    CountedTurn turn_;
 };
 
 using Names = std::vector<std::string>;
@@ -189,8 +194,7 @@ TEST_F(ElementsTest, act_on_no_selection_that_only_the_user_has_seen) {
     file.can_expand = true;
     controls_.nodes = {control(ControlType::button, "Delete"), control(ControlType::menu_item, "Send"), file,
                        control(ControlType::tab_item, "Inbox")};
-    DesktopHistory past;
-    run_.history = [&] { return past; };
+    DesktopHistory& past = shared_.past;
     for (const auto& [name, acts_on_it] : {std::pair("Delete", true), std::pair("Send", true),
                                            std::pair("File", false), std::pair("Inbox", false)}) {
         run_.pictured_windows = {{.id = 7, .seen_at = std::chrono::steady_clock::now()}};
@@ -270,8 +274,7 @@ TEST_F(ElementsTest, show_in_a_field_the_row_that_was_clicked) {
     AccessibleNode& field = controls_.nodes[0];
     field.value = "Bye";
     field.has_focus = true;
-    DesktopHistory past;
-    run_.history = [&] { return past; };
+    DesktopHistory& past = shared_.past;
     AgentWindow(windows_, run_).begin_in(7);
     run_.pictured_windows = {{.id = 7, .seen_at = std::chrono::steady_clock::now()}};
     ASSERT_TRUE(elements().find_elements({}));
@@ -376,13 +379,7 @@ TEST_F(ElementsTest, are_meant_by_all_of_their_name) {
 TEST_F(ElementsTest, are_filled_without_a_key_for_the_window_that_the_user_turns_to) {
     controls_.nodes = {control(ControlType::edit, "Text")};
     controls_.nodes[0].has_focus = true;
-    DesktopHistory past;
-    run_.history = [&] { return past; };
-    int waits = 0;
-    run_.without_input = [&](const DesktopState::Ask& ask) {
-        ++waits;
-        return ask();
-    };
+    DesktopHistory& past = shared_.past;
     bool has_turned = false;
     input_.pressed = [&] {
         if (std::exchange(has_turned, true)) {
@@ -394,7 +391,7 @@ TEST_F(ElementsTest, are_filled_without_a_key_for_the_window_that_the_user_turns
         past.windows[8].clicked_in = std::chrono::steady_clock::now();
     };
     EXPECT_TRUE(elements().set_value({"Text", "", {}}, "a"));
-    EXPECT_EQ(waits, 1);
+    EXPECT_EQ(turn_.waits, 1);
 }
 
 TEST_F(ElementsTest, say_what_they_cannot_do) {

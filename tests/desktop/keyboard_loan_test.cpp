@@ -32,8 +32,12 @@ TEST(KeyboardLoan, leaves_the_keyboard_to_him_who_writes_whatever_the_run_opens_
     run.own = {{.window = form.window(), .title = "Form", .process = std::uint32_t(getpid())}};
     run.acted_from = std::chrono::steady_clock::now();
     PretendedWindows nobody_types;
-    KeyboardLoan loan(
-        *windows, [&] { return activity->history(); }, [] {});
+    struct Shared : SharedDesktop {
+        explicit Shared(UserActivity& activity) : activity(activity) {}
+        DesktopHistory history() override { return activity.history(); }
+        UserActivity& activity;
+    } shared(*activity);
+    KeyboardLoan loan(*windows, shared);
     loan.take(letter.window(), std::make_shared<PretendedKeys>(nobody_types));
     EXPECT_FALSE(loan.end(run, true)) << "he has it already";
     XConnection of_form;

@@ -97,14 +97,15 @@ TEST_F(ScreenCaptureTest, lists_windows_for_the_model_and_finds_them_by_name) {
     AgentWindow agent_window(*windows, run);
     EXPECT_EQ(focus_window_by_title(*windows, agent_window, " LETTER ").value(), "  Letter to Ann ");
 
-    const auto list = list_windows(*windows);
-    ASSERT_EQ(list.count, 2u);
-    EXPECT_EQ(list.windows[0].title, "Letter to Ann");
-    EXPECT_TRUE(list.windows[0].focused);
-    EXPECT_EQ(list.windows[1].title, "Notes");
-    EXPECT_FALSE(list.windows[1].focused);
+    const Json list = list_windows(*windows);
+    ASSERT_EQ(list["count"], 2);
+    EXPECT_EQ(list["windows"][0]["title"], "Letter to Ann");
+    EXPECT_EQ(list["windows"][0]["focused"], true);
+    EXPECT_EQ(list["windows"][1]["title"], "Notes");
+    EXPECT_EQ(list["windows"][1]["focused"], false);
 
-    EXPECT_TRUE(focus_window_by_title(*windows, agent_window, list.windows[0].process));
+    EXPECT_TRUE(
+        focus_window_by_title(*windows, agent_window, list["windows"][0]["process"].get<std::string>()));
     EXPECT_EQ(focus_window_by_title(*windows, agent_window, " Nowhere").error().sentence,
               "no open window matches \"nowhere\" - check list_windows for the exact title");
     EXPECT_EQ(focus_window_by_title(*windows, agent_window, "  ").error().sentence,

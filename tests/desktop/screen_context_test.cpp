@@ -113,7 +113,7 @@ TEST_F(ScreenContextTest, describes_the_place_of_the_pointer) {
     windows.windows = {{.id = 1, .title = "Notes", .program = "mousepad"}};
     controls.element = {"Text", "Milk", "text", ""};
     EXPECT_EQ(
-        write_record(context.screen_facts()),
+        write_json(context.screen_facts()),
         R"({"activeApp":"mousepad","activeWindow":"Notes","cursor":{"x":-10,"y":20},"elementName":"Text",)"
         R"("elementRole":"text","elementValue":"Milk","foregroundApp":"mousepad","foregroundWindow":"Notes"})");
 
@@ -121,7 +121,7 @@ TEST_F(ScreenContextTest, describes_the_place_of_the_pointer) {
     std::filesystem::create_directory(folder / "src");
     ASSERT_TRUE(create_file(folder / "Cargo.toml"));
     file_manager.folder = folder.path();
-    EXPECT_THAT(write_record(context.screen_facts()),
+    EXPECT_THAT(write_json(context.screen_facts()),
                 HasSubstr(R"("folder":{"entries":["src/","Cargo.toml"],"path":")" + folder.path().string() +
                           R"(","tech":["Rust project"]})"));
 }

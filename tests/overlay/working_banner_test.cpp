@@ -19,8 +19,6 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::Pair;
 
-constexpr auto goes_on = [] { return false; };
-
 class OneKey : public GlobalShortcuts {
 public:
     Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
@@ -86,7 +84,7 @@ protected:
     WindowPreferences preferences{folder.path(), events, windows};
     RunRegistries runs;
     InputLease input{runs, clock};
-    WorkingBanner banner{{windows, screen, escape, user}, events, preferences, runs, input, clock};
+    WorkingBanner banner{{windows, screen, escape, user}, events, preferences, runs, input};
 };
 
 TEST_F(TheWorkingBanner, IsThereFromTheFirstActionToTheEndOfTheLastRun) {
@@ -238,56 +236,6 @@ TEST_F(TheWorkingBanner, AgreesWithTheRunsHoweverManyComeAndGoAtOnce) {
     escape.taken = true; // by another program: the banner still has its button
     banner.shield_show("main:1");
     EXPECT_TRUE(is_visible());
-}
-
-// The rest of the sentence would go into the program that the run drives.
-TEST_F(TheWorkingBanner, WaitsWhileTheUserWritesToUs) {
-    std::atomic<bool> waited = false;
-    const auto wait = [&] { waited = banner.wait_for_user_idle("main:1", 600ms, 25s, goes_on, {}); };
-    for (const bool is_sent : {true, false}) {
-        waited = false;
-        banner.note_unsent_text("main", true);
-        std::jthread run(wait);
-        ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
-        clock.advance(50s);
-        ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; })) << "though the limit is shorter";
-        EXPECT_FALSE(waited);
-        if (is_sent) banner.note_unsent_text("main", false);
-        clock.advance(is_sent ? 250ms : 10s);
-        run.join();
-        EXPECT_TRUE(waited) << "sent, or left alone";
-    }
-}
-
-TEST_F(TheWorkingBanner, WaitsUntilTheUserLetsGoOfTheMouse) {
-    const auto wait = [&](std::stop_token stop) {
-        return banner.wait_for_user_idle("main:1", 600ms, 25s, goes_on, std::move(stop));
-    };
-    EXPECT_TRUE(wait({}));
-    user.idle.reset(); // the last input was our own
-    EXPECT_TRUE(wait({}));
-    EXPECT_THAT(told(), testing::IsEmpty());
-
-    user.idle = 0ms;
-    std::stop_source stop;
-    std::optional<bool> stopped, busy;
-    std::jthread first([&] { stopped = wait(stop.get_token()); });
-    ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
-    stop.request_stop();
-    first.join();
-    EXPECT_EQ(stopped, false);
-
-    user.idle = 1min;
-    user.holds_button = true; // he rests in the middle of a line that he draws
-    std::jthread second([&] { busy = wait({}); });
-    ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
-    clock.advance(25s);
-    second.join();
-    EXPECT_EQ(busy, false);
-    const std::string notice =
-        R"({"source":"main:1","kind":"thinking","message":"Waiting - you are using the )"
-        R"(mouse or keyboard; I'll continue when you pause.","remark":"waits_for_user"})";
-    EXPECT_THAT(told(), ElementsAre(Pair("agent-progress", notice), Pair("agent-progress", notice)));
 }
 
 } // namespace

@@ -96,38 +96,15 @@ public:
     }
 };
 
-// The user has let go of mouse and keyboard, unless the test says otherwise.
+// Only counts how often it was told.
 class NotedDriving : public DrivingNotice {
 public:
-    std::atomic<bool> user_is_idle = true;
+    std::atomic<int> shown = 0;
 
     void shield_begin_run(std::string_view, std::string_view) override {}
     void shield_show(std::string_view) override { ++shown; }
     void shield_show_microphone(std::string_view) override {}
     void shield_end_run(std::string_view) override {}
-    bool wait_for_user_idle(std::string_view, Milliseconds quiet, Milliseconds limit,
-                            const std::function<bool()>& is_hopeless, std::stop_token) override {
-        longest_pause = std::max(longest_pause, quiet);
-        least_time = std::min(least_time, limit - quiet);
-        waits();
-        return user_is_idle && !is_hopeless();
-    }
-    DesktopHistory history() override {
-        const std::lock_guard held(lock_);
-        return past;
-    }
-    void user_types_in(WindowId window) {
-        const std::lock_guard held(lock_);
-        past.windows[window].typed_in = past.windows[window].works_since = std::chrono::steady_clock::now();
-    }
-    DesktopHistory past;
-    Milliseconds longest_pause = 0ms; // of the user's that was waited for
-    Milliseconds least_time = 1h;     // that he was given for more than that
-    std::function<void()> waits = [] {};
-    std::atomic<int> shown = 0;
-
-private:
-    std::mutex lock_;
 };
 
 // Everything that runs need, without a desktop: the real loop, tools, guard and checkpoints.
@@ -149,6 +126,7 @@ struct AgentAtWork {
     RecordedWindows own_windows;
     PretendedScreen screen;
     PretendedWindows windows;
+    PretendedSharedDesktop desktop;
     PretendedControls controls;
     NoFileManagers file_managers;
     ScreenCapture capture{screen, windows};
@@ -206,6 +184,7 @@ struct AgentAtWork {
                          .windows = windows,
                          .capture = capture,
                          .screen_context = screen_context,
+                         .shared_desktop = desktop,
                          .end_jobs = [this](std::string_view task) { return jobs.end_of_task(task); },
                          .is_screen_locked = [] { return false; },
                          .version = "0.2.26",

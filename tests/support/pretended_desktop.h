@@ -1,5 +1,7 @@
 #pragma once
 
+#include "desktop/input_turn.h"
+#include "desktop/shared_desktop.h"
 #include "platform/accessibility.h"
 #include "platform/clipboard.h"
 #include "platform/desktop_windows.h"
@@ -95,9 +97,60 @@ private:
     std::atomic<bool> wait_ = false;
 };
 
+// What a run asks the desktop that it shares with the user, who has let go of mouse and keyboard, unless the
+// test says otherwise.
+class PretendedSharedDesktop : public SharedDesktop {
+public:
+    DesktopHistory past;
+    std::atomic<bool> user_is_idle = true;
+    Milliseconds longest_pause = 0ms; // of the user's that was waited for
+    std::function<void()> waits = [] {};
+    std::function<bool()> user_writes_to_us = [] { return false; };
+    std::function<std::shared_ptr<UsersKeys>()> holds_keys = [] { return nullptr; };
+    std::function<PutBack(const DesktopWindow&)> keeps_caret;
+    std::function<void()> presses_escape = [] {};
+    std::function<std::string(WindowId)> has_control = [](WindowId) { return std::string(); };
+
+    void user_types_in(WindowId window) {
+        const std::lock_guard held(lock_);
+        past.windows[window].typed_in = past.windows[window].works_since = std::chrono::steady_clock::now();
+    }
+
+    DesktopHistory history() override {
+        const std::lock_guard held(lock_);
+        return past;
+    }
+    bool has_user_rested(Milliseconds length) override {
+        longest_pause = std::max(longest_pause, length);
+        waits();
+        return user_is_idle;
+    }
+    bool is_user_writing_to_us() override { return user_writes_to_us(); }
+    std::shared_ptr<UsersKeys> hold_users_keys() override { return holds_keys(); }
+    PutBack keep_caret(const DesktopWindow& window) override {
+        return keeps_caret ? keeps_caret(window) : SharedDesktop::keep_caret(window);
+    }
+    void press_escape() override { presses_escape(); }
+    std::string control_at(WindowId window, Point) override { return has_control(window); }
+
+private:
+    std::mutex lock_;
+};
+
+// Mouse and keyboard are always there.
+struct CountedTurn : InputTurn {
+    int waits = 0; // until the user had let go of them again
+
+    Result<> without_input(const Act& ask) override {
+        ++waits;
+        return ask();
+    }
+};
+
 // Notes what was done: "click 10,20", "type abc", "press 2 keys".
 class NotedInput : public Input {
 public:
+    DesktopWindows* windows = nullptr; // the one in front gets the keys; null: whoever is meant
     std::vector<std::string> done;
     std::function<void()> pressed; // called with each press and click
     bool program_hangs = false;
@@ -110,7 +163,9 @@ public:
         return note((button == MouseButton::left ? "left " : "right ") + std::to_string(times));
     }
     Result<> turn_wheel(std::int64_t notches) override { return note("wheel " + std::to_string(notches)); }
-    Result<> press(std::span<const Key> keys, const Addressee&) override {
+    Result<> press(std::span<const Key> keys, const Addressee& only_in) override {
+        const bool is_there = !windows || only_in.window == 0 || windows->foreground() == only_in.window;
+        if (!is_there) return fail("Another window has the keyboard.");
         if (pressed) pressed();
         return note("press " + std::to_string(keys.size()) + " keys");
     }

@@ -30,7 +30,7 @@ struct LiveRun {
     };
     std::optional<Done> done{}; // the model has called task_done
 
-    DesktopState desktop{};
+    DesktopState desktop{.shared = &services.shared_desktop};
     const std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
     RunLedger ledger{};
     std::string conversation{}; // before it began

@@ -12,7 +12,8 @@ class Presence {
 public:
     Presence(const RunServices& services, const std::string& run_id, const std::string& task,
              std::shared_ptr<ActiveRun> registration)
-        : services_(services), run_id_(run_id), registration_(std::move(registration)) {
+        : services_(services), run_id_(run_id), registration_(std::move(registration)),
+          history_(services.shared_desktop.keep_history()) {
         if (!registration_) registration_ = std::make_shared<ActiveRun>(services_.runs, run_id_);
         services_.notice.shield_begin_run(run_id_, task);
         keep_focus_with_driven_program();
@@ -36,6 +37,7 @@ private:
     const RunServices& services_;
     const std::string run_id_;
     std::shared_ptr<ActiveRun> registration_;
+    const std::shared_ptr<void> history_; // of what the user does on the desktop
 };
 
 } // namespace zizo

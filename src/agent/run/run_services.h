@@ -12,14 +12,11 @@
 #include "backend/usage_events.h"
 #include "chat/history_writer.h"
 #include "desktop/screen_context.h"
-#include "platform/keyboard_focus.h"
+#include "desktop/shared_desktop.h"
 #include "platform/own_windows.h"
 #include "platform/session.h"
-#include "platform/user_activity.h"
-#include "platform/users_keys.h"
 
 #include <functional>
-#include <stop_token>
 #include <string_view>
 
 namespace zizo {
@@ -42,12 +39,6 @@ public:
     virtual void shield_show(std::string_view run_id) = 0;            // before each action on the desktop
     virtual void shield_show_microphone(std::string_view run_id) = 0; // it is open until the run ends
     virtual void shield_end_run(std::string_view run_id) = 0;
-
-    // Returns when nobody has used mouse and keyboard for so long. False: the user did until the limit, it
-    // became hopeless, or the stop came.
-    virtual bool wait_for_user_idle(std::string_view run_id, Milliseconds quiet, Milliseconds limit,
-                                    const std::function<bool()>& is_hopeless, std::stop_token stop) = 0;
-    virtual DesktopHistory history() { return {}; } // since the first of the runs began that are under way
 };
 
 // Everything that runs work with, the same for all of them.
@@ -82,6 +73,7 @@ struct RunServices {
     DesktopWindows& windows;
     ScreenCapture& capture;
     ScreenContext& screen_context;
+    SharedDesktop& shared_desktop;
 
     std::function<BrowserLinkStatus()> browser_link = [] { return BrowserLinkStatus(); };
     std::function<std::vector<JobSummary>()> jobs = [] { return std::vector<JobSummary>(); };
@@ -93,11 +85,6 @@ struct RunServices {
     std::function<std::optional<std::filesystem::path>()> unsaved_file = [] { return std::nullopt; };
 
     std::function<bool()> is_screen_locked = zizo::is_screen_locked;
-    std::function<void()> press_escape = [] {};
-    std::function<std::shared_ptr<UsersKeys>()> hold_users_keys = [] { return nullptr; };
-    std::function<KeyboardFocus::PutBack(const DesktopWindow&)> keep_caret = [](const DesktopWindow&) {
-        return KeyboardFocus::PutBack();
-    };
 
     std::string_view version; // of this program
     Clock& clock = system_clock();

@@ -52,8 +52,10 @@ Result<> Confirmations::request_user_confirmation(std::string_view run_id, const
 }
 
 Result<> Confirmations::ask(const ToolCallContext& context, const Question& question, Failure if_no) {
-    context.desktop.give_keyboard_back();
-    Result<> answer = request_user_confirmation(context.run_id, question, std::move(if_no), context.stop);
+    Result<> answer;
+    const auto done = context.turn->without_input([&] {
+        return answer = request_user_confirmation(context.run_id, question, std::move(if_no), context.stop);
+    });
     if (context.stop.stop_requested()) return answer; // it has ended with the run
     if (context.needs_a_yes) *context.needs_a_yes = !answer;
     const std::string what = fmt::format("{}: {}", question.tool, question.subject);
@@ -61,7 +63,7 @@ Result<> Confirmations::ask(const ToolCallContext& context, const Question& ques
         context.mandate->was_answered_in_words(what, answer.has_value());
     else
         context.mandate->was_answered(what, answer.has_value(), question.at_stake);
-    return answer;
+    return done;
 }
 
 bool Confirmations::agent_confirm(const std::string& request_id, bool approved) {

@@ -127,7 +127,8 @@ std::string what_lies_at(const ToolArguments& arguments, const DesktopState& des
     if (!place) return {};
     const auto window = std::ranges::find_if(
         desktop.pictured_windows, [&](const SeenWindow& each) { return each.place.contains(*place); });
-    return window == desktop.pictured_windows.end() ? std::string() : desktop.control_at(window->id, *place);
+    return window == desktop.pictured_windows.end() ? std::string()
+                                                    : desktop.shared->control_at(window->id, *place);
 }
 
 // A control, a text and a program, as the user knows them: the model's ids and places tell him nothing.

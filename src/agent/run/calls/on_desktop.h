@@ -1,21 +1,22 @@
 #pragma once
 
 #include "agent/run/run_services.h"
+#include "desktop/agent_window.h"
 
 #include <functional>
+#include <optional>
 
 namespace zizo {
 
 struct Performing {
     std::function<void()> begin{};         // called when nothing speaks against the call any more
     Milliseconds patience_with_user = 25s; // who has mouse and keyboard in hand
-    std::string_view when_user_is_busy = "The user is actively using the mouse and keyboard right now, so "
-                                         "this GUI action was NOT performed. Do "
-                                         "the parts of the task that need no mouse or keyboard (files, "
-                                         "commands, reading, web), then try this step "
-                                         "again later - it goes through as soon as they pause. If nothing "
-                                         "else can be done without the GUI, say "
-                                         "what you did and what remains, and stop.";
+    std::string_view when_user_is_busy =
+        "The user is actively using the mouse and keyboard right now, so this GUI action was NOT performed. "
+        "Do "
+        "the parts of the task that need no mouse or keyboard (files, commands, reading, web), then try this "
+        "step again later - it goes through as soon as they pause. If nothing else can be done without the "
+        "GUI, say what you did and what remains, and stop.";
     // Called when the mouse and the keyboard are this run's, before the tool uses them. Fails when it
     // shouldn't.
     std::function<Result<>()> look_beforehand{};
@@ -24,9 +25,32 @@ struct Performing {
     std::function<void(ToolOutcome&)> look_afterwards{};
 };
 
-// Runs the tool, and keeps what the run knows of the desktop true. What acts there gets mouse and keyboard
+// A call's turn at the desktop that the user and all runs share. What acts there gets mouse and keyboard
 // first.
-ToolOutcome execute_on_desktop(const RunServices& services, const ToolCallContext& context, const Tool& tool,
-                               const Json& args, const Performing& how);
+class DesktopTurn : public InputTurn {
+public:
+    DesktopTurn(const RunServices& services, const ToolCallContext& context, const Performing& how)
+        : services_(services), context_(context), how_(how) {}
+
+    // Runs the tool, and keeps what the run knows of the desktop true.
+    ToolOutcome carry_out(const Tool& tool, const ToolCallContext& context, const Json& args);
+
+    Result<> without_input(const Act& ask) override;
+    Result<> with_input(const Act& act) override;
+
+private:
+    Result<> take_input();
+    void see_who_acted();
+    ToolOutcome act(const Tool& tool, ToolCallContext context, const Json& args);
+    void look_around(const Tool& tool, ToolOutcome& outcome);
+
+    const RunServices& services_;
+    const ToolCallContext& context_;
+    const Performing& how_;
+    DesktopState& desktop_ = context_.desktop;
+    AgentWindow window_{services_.windows, desktop_};
+    std::optional<InputLease::Hold> input_;
+    std::stop_source stop_; // by the user's keys, and with the run
+};
 
 } // namespace zizo

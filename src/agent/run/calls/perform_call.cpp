@@ -12,7 +12,6 @@
 #include "agent/safety/hooks.h"
 #include "agent/tools/output_spill.h"
 #include "base/text.h"
-#include "desktop/agent_window.h"
 #include "platform/session.h"
 
 #include <fmt/format.h>
@@ -66,7 +65,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
                         how);
 }
 
-ToolOutcome perform_call(const RunServices& services, const ToolCallContext& context, const Tool& tool,
+ToolOutcome perform_call(const RunServices& services, const ToolCallContext& whose, const Tool& tool,
                          const ToolCall& call, const Performing& how) {
     const Json& args = call.args;
     // Without them a tool would do something else than was meant, or say that they are missing.
@@ -75,9 +74,9 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     if (const auto given = refuse_missing_texts(tool.record, args); !given) return tool_error(given.error());
     if (const auto reached = reach_other_windows(); !reached && tool.record.needs_windows)
         return tool_error(reached.error().sentence); // nobody forbids it
-    context.desktop.give_keyboard_back = [&windows = services.windows, &desktop = context.desktop] {
-        AgentWindow(windows, desktop).give_keyboard_back();
-    };
+    DesktopTurn turn(services, whose, how);
+    ToolCallContext context = whose;
+    context.turn = &turn;
     services.guard.find_place_of(call);
     FileGate files(services, context, call);
     const auto allowed = services.guard.guard_check_call(context, call, [&] { return files.objection(); });
@@ -95,7 +94,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& con
     ToolCallContext watched = context;
     watched.environment = files.environment();
     watched.reading = call.reading;
-    ToolOutcome outcome = execute_on_desktop(services, watched, tool, args, how);
+    ToolOutcome outcome = turn.carry_out(tool, watched, args);
     arrivals.call_ended();
     // A question that the tool had asked has ended with the run, and not with the user's no.
     if (outcome.failure_kind == FailureKind::declined && context.stop.stop_requested()) {

@@ -5,7 +5,7 @@
 namespace zizo {
 
 Result<AgentWindow::Way> AppControl::allow_point(const ToolCallContext& context, Point place) {
-    AgentWindow window(windows_, context.desktop);
+    AgentWindow window = window_of(context);
     const SeenWindow* pictured = window.pictured_at(place);
     TRY(allowed(context, pictured ? pictured->id : 0, [&]() -> Result<WindowId> {
         const auto way =
@@ -17,7 +17,7 @@ Result<AgentWindow::Way> AppControl::allow_point(const ToolCallContext& context,
 
 Result<AgentWindow::Way> AppControl::allow_click(const ToolCallContext& context, Point place) {
     auto way = TRY(allow_point(context, place));
-    AgentWindow(windows_, context.desktop).note_click(place);
+    window_of(context).note_click(place);
     return way;
 }
 
@@ -25,7 +25,7 @@ Result<AppControl::Focus> AppControl::allow_keys(const ToolCallContext& context,
     std::optional<std::string> note;
     const WindowId meant = context.desktop.target ? context.desktop.target->window : 0;
     DesktopWindow window = TRY(allowed(context, meant, [&]() -> Result<WindowId> {
-        if (auto refocused = TRY(AgentWindow(windows_, context.desktop).come_to_front(context.stop, aim)))
+        if (auto refocused = TRY(window_of(context).come_to_front(context.stop, aim)))
             note = std::move(refocused);
         return windows_.foreground();
     }));
@@ -38,7 +38,7 @@ Result<AppControl::Focus> AppControl::keep_keyboard(const ToolCallContext& conte
 }
 
 Result<AppControl::Focus> AppControl::allow_further_keys(const ToolCallContext& context) {
-    AgentWindow(windows_, context.desktop).look_around();
+    window_of(context).look_around();
     return allow_keys(context);
 }
 
@@ -51,9 +51,7 @@ Result<DesktopWindow> AppControl::allowed(const ToolCallContext& context, Window
         const auto name_of = [](std::uint32_t process) { return fmt::format("process {}", process); };
         for (const std::uint32_t process : {window.process, windows_.describe(window.owner).process})
             if (process != 0 && context.mandate->may_control(name_of(process))) return {};
-        TRY(context.desktop.without_input([&] {
-            return confirmations_.ensure_app_control_consent(context, window.program, window.title);
-        }));
+        TRY(confirmations_.ensure_app_control_consent(context, window.program, window.title));
         context.mandate->let_control(name_of(window.process));
         return {};
     };

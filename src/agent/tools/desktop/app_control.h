@@ -32,6 +32,9 @@ public:
     Result<Focus> allow_further_keys(const ToolCallContext& context);
 
 private:
+    AgentWindow window_of(const ToolCallContext& context) const {
+        return {windows_, context.desktop, *context.turn};
+    }
     Result<DesktopWindow> allowed(const ToolCallContext& context, WindowId meant,
                                   const std::function<Result<WindowId>()>& reach_window);
 

@@ -23,9 +23,12 @@ struct AgentDesktop {
     Clock& clock = system_clock();
 
     // As the run that calls knows them.
-    AgentWindow window_of(const ToolCallContext& context) const { return {windows, context.desktop}; }
+    AgentWindow window_of(const ToolCallContext& context) const {
+        return {windows, context.desktop, *context.turn};
+    }
     Elements elements(const ToolCallContext& context, const DesktopWindow& window) const {
-        return {windows, accessibility, keyboard, mouse, context.desktop, window, context.stop};
+        return {windows,         accessibility, keyboard,     mouse,
+                context.desktop, window,        context.stop, *context.turn};
     }
 
     AppControl control() const { return {windows, confirmations}; }

@@ -265,7 +265,7 @@ Result<> AgentDesktop::check_text_for(const DesktopWindow& window, const ToolCal
     if (!context.desktop.launcher_may_be_open && !is_launcher(window, windows.list()) &&
         !keyboard.types_into_terminal(window, context.stop))
         return {};
-    TRY(context.desktop.without_input([&] { return guard.check_typed_command(context, text); }));
+    TRY(guard.check_typed_command(context, text));
     return window.id == 0 ? Result<>() : return_to(windows, window.id);
 }
 

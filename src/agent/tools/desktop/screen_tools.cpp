@@ -69,7 +69,7 @@ Result<WindowId> AgentDesktop::window_to_read(const ToolCallContext& context) co
     AgentWindow own = window_of(context);
     const WindowId window = TRY(own.window_to_read());
     if (own.has_twin(window))
-        TRY(context.desktop.with_input([&]() -> Result<> {
+        TRY(context.turn->with_input([&]() -> Result<> {
             TRY(own.come_to_front(context.stop, AgentWindow::Aim::control));
             return {};
         }));
@@ -81,14 +81,14 @@ void add_screen_tools(ToolSet& tools, const AgentDesktop& desktop) {
         return capture_screen(desktop.capture, context.desktop.screenshot);
     });
     tools.add("get_screen_context", [desktop](const ToolCallContext& context, const ToolArguments&) {
-        return ToolOutcome{.text = "read screen context",
-                           .data = to_json_value(desktop.context.screen_facts(context.stop))};
+        return ToolOutcome{.text = "read screen context", .data = desktop.context.screen_facts(context.stop)};
     });
     tools.add("list_windows", [desktop](const ToolCallContext&, const ToolArguments&) {
-        const WindowList list = list_windows(desktop.windows);
-        return ToolOutcome{.text = fmt::format("{} open window(s)", list.count),
-                           .data = to_json_value(list),
-                           .amount = counted(list.count, "open window")};
+        Json list = list_windows(desktop.windows);
+        const std::size_t count = list["count"];
+        return ToolOutcome{.text = fmt::format("{} open window(s)", count),
+                           .data = std::move(list),
+                           .amount = counted(count, "open window")};
     });
     tools.add("focus_window", [desktop](const ToolCallContext& context, const ToolArguments& arguments) {
         return focus_window(desktop, context, arguments);

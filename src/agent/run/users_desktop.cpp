@@ -1,0 +1,39 @@
+#include "agent/run/users_desktop.h"
+
+#include <algorithm>
+
+namespace zizo {
+
+void UsersDesktop::note_unsent_text(std::string_view window, bool waits) {
+    const std::lock_guard held(lock_);
+    if (waits)
+        unsent_texts_.insert_or_assign(std::string(window), clock_.steady_now());
+    else if (const auto text = unsent_texts_.find(window); text != unsent_texts_.end())
+        unsent_texts_.erase(text);
+}
+
+bool UsersDesktop::is_user_writing_to_us() {
+    const std::lock_guard held(lock_);
+    return std::ranges::any_of(unsent_texts_, [&](const auto& text) {
+        return clock_.steady_now() - text.second < DesktopHistory::work_lasts;
+    });
+}
+
+// Who holds a button draws, selects or drags, however long he rests.
+bool UsersDesktop::has_user_rested(Milliseconds length) {
+    const auto idle = parts_.activity.since_user_input();
+    return (!idle || *idle >= length) && !parts_.activity.is_button_held();
+}
+
+SharedDesktop::PutBack UsersDesktop::keep_caret(const DesktopWindow& window) {
+    auto put_back = parts_.focus.keep_caret_in(window);
+    if (!put_back) return SharedDesktop::keep_caret(window);
+    return [&workers = parts_.workers, put_back](const std::function<void()>& then) {
+        workers.run([put_back, then](const std::stop_token& stop) {
+            put_back(stop);
+            then();
+        });
+    };
+}
+
+} // namespace zizo

@@ -1,0 +1,48 @@
+#include "agent/run/users_desktop.h"
+#include "support/agent_at_work.h"
+#include "support/pretended_focus.h"
+#include "support/pretended_user.h"
+
+#include <gtest/gtest.h>
+
+namespace zizo {
+namespace {
+
+class TheUsersDesktop : public testing::Test {
+protected:
+    TestClock clock;
+    AgentAtWork agent{clock};
+    PretendedUser user;
+    NotedInput input;
+    PretendedClipboard clipboard;
+    PretendedFocus focus;
+    Keyboard keyboard{input, clipboard, agent.windows, focus, agent.workers};
+    UsersDesktop desktop{{user, input, keyboard, focus, agent.screen_context, agent.workers}, clock};
+};
+
+TEST_F(TheUsersDesktop, HasAUserWhoRestsWhenHeHasLetGoOfTheMouse) {
+    EXPECT_TRUE(desktop.has_user_rested(600ms));
+    user.idle.reset(); // the last input was our own
+    EXPECT_TRUE(desktop.has_user_rested(600ms));
+    user.idle = 500ms;
+    EXPECT_FALSE(desktop.has_user_rested(600ms));
+    user.idle = 1min;
+    user.holds_button = true; // he rests in the middle of a line that he draws
+    EXPECT_FALSE(desktop.has_user_rested(600ms));
+}
+
+TEST_F(TheUsersDesktop, HasAUserWhoWritesToUsUntilHeHasSentItOrLeftItAlone) {
+    for (const bool is_sent : {true, false}) {
+        desktop.note_unsent_text("main", true);
+        clock.advance(50s);
+        EXPECT_TRUE(desktop.is_user_writing_to_us());
+        if (is_sent)
+            desktop.note_unsent_text("main", false);
+        else
+            clock.advance(10s);
+        EXPECT_FALSE(desktop.is_user_writing_to_us());
+    }
+}
+
+} // namespace
+} // namespace zizo
