@@ -173,7 +173,7 @@ Result<> Elements::act_on(const FoundElement& element, ElementAction action) {
     if (action == ElementAction::invoke && is_in_table && !element.node.in_page) {
         const Point place = place_to_click(TRY(lay_open(element)));
         const auto way = TRY(way_to(place));
-        return mouse_.double_click(place);
+        return mouse_.click_at(place, MouseButton::left, 2);
     }
     const bool is_pressed = (action == ElementAction::invoke &&
                              (type == ControlType::button || type == ControlType::menu_item ||

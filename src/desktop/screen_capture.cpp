@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <limits>
 
@@ -26,22 +25,13 @@ std::unexpected<Failure> failed(std::string_view what, Failure failure) {
     return std::unexpected(std::move(failure));
 }
 
-// Parts of a colour as light, not as the screen's numbers for them.
-const std::array<double, 256>& linear_parts() {
-    static const auto parts = [] {
-        std::array<double, 256> parts;
-        for (std::size_t value = 0; value < parts.size(); ++value) {
-            const double part = double(value) / 255;
-            parts[value] = part <= 0.03928 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
-        }
-        return parts;
-    }();
-    return parts;
-}
-
 double luminance(std::uint32_t pixel) {
-    const auto& parts = linear_parts();
-    return 0.2126 * parts[pixel >> 16 & 255] + 0.7152 * parts[pixel >> 8 & 255] + 0.0722 * parts[pixel & 255];
+    // Of a part of the colour as light, not as the screen's number for it.
+    const auto light = [pixel](int shift) {
+        const double part = double(pixel >> shift & 255) / 255;
+        return part <= 0.03928 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
+    };
+    return 0.2126 * light(16) + 0.7152 * light(8) + 0.0722 * light(0);
 }
 
 std::int32_t saturated(std::int64_t number) {

@@ -1,10 +1,9 @@
 #include "desktop/screenshots.h"
 
 #include "base/encoding.h"
-#include "desktop/mouse.h"
 
 #include <algorithm>
-#include <array>
+#include <cmath>
 #include <vector>
 
 namespace zizo {
@@ -23,7 +22,10 @@ Result<Point> map_normalized_point(std::optional<double> x, std::optional<double
     if (!last.shown)
         return fail("no screenshot has been captured yet - call capture_screen first so coordinates have "
                     "something to map to");
-    return map_normalized_point(*x, *y, *last.shown);
+    const auto along = [](std::int32_t start, std::int32_t length, double position) {
+        return start + std::int32_t(std::round(length * (std::clamp(position, 0.0, 1000.0) / 1000)));
+    };
+    return Point{along(last.shown->x, last.shown->width, *x), along(last.shown->y, last.shown->height, *y)};
 }
 
 std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Milliseconds settle,

@@ -12,8 +12,8 @@
 
 namespace zizo {
 
-// The model points with numbers from 0 to 1000 across the last picture. Fails, with what it has to do, when
-// one is missing or there is no picture yet.
+// The model points with numbers from 0 to 1000 across the last picture, whatever its size; 1000 lies just
+// beyond its last pixel. Fails, with what it has to do, when one is missing or there is no picture yet.
 Result<Point> map_normalized_point(std::optional<double> x, std::optional<double> y,
                                    const LastScreenshotRect& last);
 

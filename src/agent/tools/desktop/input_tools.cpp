@@ -41,7 +41,7 @@ Result<std::string> double_click(const AgentDesktop& desktop, const ToolCallCont
     const Point place = TRY(point_meant(context, arguments));
     TRY(check_answer_at(desktop, context, place));
     const auto way = TRY(desktop.control().allow_click(context, place));
-    TRY(desktop.mouse.double_click(place));
+    TRY(desktop.mouse.click_at(place, MouseButton::left, 2));
     context.desktop.may_open_cell = desktop.windows.foreground();
     return fmt::format("Double-clicked ({}, {}).", place.x, place.y);
 }
