@@ -218,14 +218,12 @@ void AgentWindow::look_around(Shown shown) {
     auto windows = windows_in_sight();
     run_.looked_at = system_clock().steady_now();
     for (SeenWindow& window : windows) {
-        window.seen_at = run_.looked_at;
         const SeenWindow* before = find(run_.windows, window.id);
-        if (before && shown == Shown::nothing) window.seen_at = before->seen_at;
-        if (!before || before->document == window.document) continue;
-        if (!before->turned_by_user && now.history.user_pressed_in(window.id) <= before->seen_at) continue;
-        window.document = before->document;
-        window.seen_at = before->seen_at;
-        window.turned_by_user = true;
+        window.turned_by_user =
+            before && before->document != window.document && has_user_been_in(*before, run_);
+        if (window.turned_by_user) window.document = before->document;
+        const bool is_unseen = window.turned_by_user || (before && shown == Shown::nothing);
+        window.seen_at = is_unseen ? before->seen_at : run_.looked_at;
     }
     run_.windows = std::move(windows);
     run_.in_front = front.id;

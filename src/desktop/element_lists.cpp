@@ -45,10 +45,9 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
 
     std::set<std::string> offered;
     const auto entry = TRY(find_in_open_list(text, come_into_sight, offered));
-    if (stop_.stop_requested()) return stopped();
     if (entry) {
         TRY(click_entry(*entry));
-        if (!system_clock().sleep(time_to_settle, stop_)) return stopped();
+        system_clock().sleep(time_to_settle, stop_);
         const auto is_chosen = [&](const AccessibleNode& now) {
             return is_same_text(now.name, text) || is_same_text(now.value, text);
         };

@@ -204,7 +204,7 @@ Result<> Elements::move_from_tips(const FoundElement& element) {
         "Close that first.");
 }
 
-// ---- The mouse
+// ---- Mouse and keys, which do nothing after a stop
 
 // People click a check box on its mark: some programs leave the rest of its line without effect.
 Point Elements::place_to_click(const FoundElement& element) {
@@ -231,6 +231,11 @@ Result<> Elements::click_at(const FoundElement& element) {
             run_.clicked_texts.insert({told.node.name, told.node.value});
     run_.clicked_texts.insert({element.node.name, element.node.value});
     return mouse_.click_at(place);
+}
+
+Result<> Elements::press(std::string_view key_combo) {
+    if (stop_.stop_requested()) return stopped();
+    return keyboard_.press_key_combo(key_combo, addressee());
 }
 
 } // namespace zizo

@@ -59,7 +59,7 @@ private:
     Result<> click_at(const FoundElement& element);
     // Where another window has got the keyboard, they fail, and nobody gets the keys.
     Addressee addressee() const { return {window_.id, true}; }
-    Result<> press(std::string_view key_combo) { return keyboard_.press_key_combo(key_combo, addressee()); }
+    Result<> press(std::string_view key_combo);
     Result<> type(std::string_view text) {
         return keyboard_.type_unicode_text(text, stop_, addressee(), Pace::of_program);
     }
