@@ -179,7 +179,11 @@ void AgentWindow::find_users_window(const DesktopNow& now) {
     const DesktopHistory& history = now.history;
     // Where the run had a menu open, his click has only closed that.
     if (const WindowId turned_to = run_.user_has_turned_to(run_.users, now)) run_.users = turned_to;
-    const bool had_keyboard = run_.in_front == run_.users;
+    // In the run's own window he is where he has clicked. What he types there is meant for his own, unless he
+    // had the keyboard.
+    const auto was_there =
+        std::max(history.user_clicked_in(front.id),
+                 run_.in_front == run_.users ? history.user_typed_in(front.id) : DesktopHistory::Time());
     // Ours has the keyboard only when he was there, perhaps before the history began.
     const bool is_in_ours = front.ours && !front.part_of_desktop,
                is_others = run_.is_somebody_elses(front, history);
@@ -189,7 +193,7 @@ void AgentWindow::find_users_window(const DesktopNow& now) {
     if (is_in_ours || is_where_he_reads ||
         ((is_others || run_.is_untouched(front.id)) && history.user_pressed_in(front.id) > since))
         run_.users = front.id;
-    else if (had_keyboard && history.user_pressed_in(front.id) > history.user_pressed_in(run_.users))
+    else if (was_there > history.user_pressed_in(run_.users))
         run_.users = 0; // he has turned to the run's own
 }
 

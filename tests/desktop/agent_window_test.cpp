@@ -376,6 +376,20 @@ TEST_F(TheWindowOfARun, KeepsItsPlaceBesideAUserWhoOnlyWatches) {
     EXPECT_EQ(windows.foreground(), ours.id) << "another run acts";
 }
 
+// What he writes there then is no mistake that the model would have to put right.
+TEST_F(TheWindowOfARun, IsHisToWriteInOnceHeHasClickedThere) {
+    windows.windows = {ours, letter, film};
+    past.windows[ours.id].typed_in = acted + 1s;
+    window.begin_to_act();
+    EXPECT_EQ(title_in_front(), "Letter");
+    window.note_use(letter.id);
+    window.look_around();
+    past.windows[letter.id].clicked_in = std::chrono::steady_clock::now();
+    window.begin_to_act();
+    past.windows[letter.id].typed_in = std::chrono::steady_clock::now();
+    EXPECT_FALSE(window.got_users_keys());
+}
+
 TEST_F(TheWindowOfARun, LetsHimClickWhatHeSees) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
     keys->are_clicks = true;
