@@ -24,6 +24,10 @@ TEST_F(TheUsersDesktop, HasAUserWhoRestsWhenHeHasLetGoOfTheMouse) {
     EXPECT_TRUE(desktop.has_user_rested(600ms));
     user.idle.reset(); // the last input was our own
     EXPECT_TRUE(desktop.has_user_rested(600ms));
+    user.past.user_pressed = clock.steady_now(); // between two of ours
+    EXPECT_FALSE(desktop.has_user_rested(600ms));
+    clock.advance(600ms);
+    EXPECT_TRUE(desktop.has_user_rested(600ms));
     user.idle = 500ms;
     EXPECT_FALSE(desktop.has_user_rested(600ms));
     user.idle = 1min;

@@ -19,10 +19,12 @@ bool UsersDesktop::is_user_writing_to_us() {
     });
 }
 
-// Who holds a button draws, selects or drags, however long he rests.
+// Who holds a button draws, selects or drags, however long he rests. Where our own input came last, only what
+// he has pressed tells of him.
 bool UsersDesktop::has_user_rested(Milliseconds length) {
     const auto idle = parts_.activity.since_user_input();
-    return (!idle || *idle >= length) && !parts_.activity.is_button_held();
+    const auto since_press = clock_.steady_now() - parts_.activity.history().user_pressed;
+    return (!idle || *idle >= length) && since_press >= length && !parts_.activity.is_button_held();
 }
 
 SharedDesktop::PutBack UsersDesktop::keep_caret(const DesktopWindow& window) {
