@@ -148,7 +148,12 @@ TEST(UserActivity, keeps_a_click_for_the_window_that_comes_back_to_the_front) {
     press_button(x);
     EXPECT_TRUE(eventually([&] { return keys->have_waited() == Milliseconds::max(); }));
     EXPECT_FALSE(input->click(MouseButton::left, 1)) << "it would go to the letter, too";
+    const auto clicked = activity->history().user_pressed;
+    EXPECT_NE(clicked, DesktopHistory::Time());
     ASSERT_TRUE(windows->activate(letter.window()));
+    EXPECT_TRUE(eventually([&] {
+        return activity->history().of(letter.window()).came_forward.user_before == clicked;
+    })) << "it would be taken for the doing of whoever acts meanwhile";
     keys->hand_on();
     const auto clicked_in = [&](const OtherProgram& program) {
         return activity->history().user_clicked_in(program.window());

@@ -43,7 +43,8 @@ void DesktopHistoryKeeper::note_own_press() {
 void DesktopHistoryKeeper::note_waiting_click() {
     const std::lock_guard held(lock_);
     last_click_.reset();
-    click_waits_since_ = now();
+    // Whatever comes forward from now on may do so for it, long before it is known where it goes.
+    history_.user_pressed = click_waits_since_ = now();
 }
 
 DesktopHistory DesktopHistoryKeeper::history() {
