@@ -8,7 +8,7 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds between_looks = 10ms, time_to_open_menu = 300ms;
+constexpr Milliseconds between_looks = 10ms, time_to_open_menu = 300ms, time_to_turn = 200ms;
 
 DesktopHistory::Time now_on_clock() { return system_clock().steady_now(); }
 
@@ -143,6 +143,12 @@ bool KeyboardLoan::give_back() {
     if (keys && keys->is_only_a_click()) {
         const WindowId meant = meant_by_click(now.front.id);
         if (meant != 0 && meant != now.front.id) (void)windows_.activate(meant);
+        // What he types next is meant for the window that he has clicked in, and waits until that has turned
+        // up.
+        keys->hand_on_click();
+        for (auto waited = 0ms; waited < time_to_turn && windows_.foreground() == now.front.id;
+             waited += between_looks)
+            system_clock().sleep(between_looks);
         keys->hand_on();
         return false;
     }

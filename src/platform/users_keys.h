@@ -15,6 +15,7 @@ public:
     // that counts as forever.
     virtual Milliseconds have_waited() = 0;          // 0: there is none
     virtual bool is_only_a_click() { return false; } // that waits
+    virtual void hand_on_click() {}                  // what he types after it goes on waiting
 };
 
 } // namespace zizo

@@ -162,8 +162,17 @@ TEST(UserActivity, keeps_a_click_for_the_window_that_comes_back_to_the_front) {
     EXPECT_EQ(clicked_in(form), DesktopHistory::Time());
     EXPECT_TRUE(eventually([&] { return !activity->is_button_held(); }));
 
-    constexpr std::uint8_t wheel_up = 4;
     const auto held_again = input->hold_users_keys();
+    ASSERT_TRUE(windows->activate(form.window()));
+    press_button(x);
+    EXPECT_TRUE(eventually([&] { return held_again->is_only_a_click(); }));
+    TestKeyboard().press({XKB_KEY_a});
+    EXPECT_TRUE(eventually([&] { return !held_again->is_only_a_click(); }));
+    held_again->hand_on_click();
+    EXPECT_TRUE(eventually([&] { return held_again->have_waited() != Milliseconds::max(); }));
+    EXPECT_GT(held_again->have_waited(), 0ms) << "the letter waits until he is where he has clicked";
+
+    constexpr std::uint8_t wheel_up = 4;
     press_button(x, wheel_up);
     EXPECT_TRUE(input->click(MouseButton::left, 1)) << "the wheel waits for no window";
 }

@@ -58,6 +58,11 @@ void HeldKeys::hand_on() {
     send_all();
 }
 
+void HeldKeys::hand_on_click() {
+    const std::lock_guard held(lock_);
+    let_click_go();
+}
+
 Milliseconds HeldKeys::have_waited() {
     const std::lock_guard held(lock_);
     if (devices_.empty() || (!first_ && !click_)) return 0ms;

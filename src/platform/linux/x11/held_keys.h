@@ -22,6 +22,7 @@ public:
     ~HeldKeys(); // hands them on
 
     void hand_on();
+    void hand_on_click();
     Milliseconds have_waited();
     bool is_only_a_click();
     bool have_been_handed_on();

@@ -317,6 +317,7 @@ private:
         }
         Milliseconds have_waited() override { return keys_->have_waited(); }
         bool is_only_a_click() override { return keys_->is_only_a_click(); }
+        void hand_on_click() override { keys_->hand_on_click(); }
 
     private:
         DesktopInput& input_;
