@@ -5,6 +5,7 @@
 #include "base/all_cores.h"
 #include "base/encoding.h"
 #include "base/file_names.h"
+#include "base/folder_entries.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -28,12 +29,8 @@ using How = ChangedPath::How;
 using Kept = FileHistory::Kept;
 
 std::vector<fs::path> entries_of(const fs::path& folder) {
-    std::vector<fs::path> entries;
-    std::error_code unreadable;
-    for (fs::directory_iterator entry(folder, unreadable), end; !unreadable && entry != end;
-         entry.increment(unreadable))
-        entries.push_back(entry->path());
-    return entries;
+    const auto entries = entries_in(folder);
+    return {entries.begin(), entries.end()};
 }
 
 } // namespace

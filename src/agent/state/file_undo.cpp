@@ -186,8 +186,8 @@ ToolOutcome FileHistory::nothing_to_undo(std::span<const std::string> tasks) con
     if (const std::string suspected = some_of(changes_of(tasks), true); !suspected.empty())
         return nothing_changed(fmt::format(
             "Nothing was undone. While a job went on, {} changed, by the job or by the user: nobody can "
-            "tell. "
-            "If he means that, undo_edit with its 'path' brings back what was there when the job began.",
+            "tell. If he means that, undo_edit with its 'path' brings back what was there when the job "
+            "began.",
             suspected));
     const bool has_changed_something =
         std::ranges::any_of(tasks, [&](const std::string& task) { return is_there(folder_of(task)); });
@@ -213,12 +213,10 @@ Result<std::optional<std::string>> FileHistory::text_to_leave(const Found& found
     if (const fs::path left = text_left(old); snap.backup && hash_of_file(left) == snap.left)
         if (auto text = text_without_change(old, left, snap.place())) return text;
     if (!settled_.emplace(found.call, snap.seq).second) return std::nullopt;
-    return fail(fmt::format(
-        "{} has been changed since the {}, by the user or by another task. That would be lost with it, so "
-        "the file was left alone. Change back only your own part, or ask the user: undo_edit with this "
-        "'path' "
-        "takes back all of it.",
-        snap.path, snap.tool));
+    return fail(fmt::format("{} has been changed since the {}, by the user or by another task.", snap.path,
+                            snap.tool),
+                "That would be lost with it, so the file was left alone. Change back only your own part, or "
+                "ask the user: undo_edit with this 'path' takes back all of it.");
 }
 
 Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
@@ -233,9 +231,9 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
     }
     if (snap.backup && !name_is_taken(old)) {
         forget(found.call, {snap.seq});
-        return fail(fmt::format("The {} of {} cannot be undone: no copy of the file was kept. Nothing "
-                                "has changed. undo_edit again takes back the change before it.",
-                                snap.tool, snap.path));
+        return fail(
+            fmt::format("The {} of {} cannot be undone: no copy of the file was kept.", snap.tool, snap.path),
+            "Nothing has changed. undo_edit again takes back the change before it.");
     }
     const bool was_there = name_is_taken(path), is_kept = is_worth_keeping(path, old);
     const std::optional<std::string> merged = TRY(text_to_leave(found, old));
@@ -363,16 +361,16 @@ ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, c
         ToolOutcome outcome = undo_all(found, may_change);
         if (const std::string others = changed_besides(found); !others.empty() && !outcome.failed())
             outcome.data["note"] =
-                fmt::format("The same task has also changed {}, which is still so. undo_edit "
-                            "again takes back the call before this one.",
+                fmt::format("The same task has also changed {}, which is still so. undo_edit again takes "
+                            "back the call before this one.",
                             others);
         return outcome;
     }
     const auto found = newest_change(tasks, resolve_agent_path(arguments.text("path")));
     if (!found)
         return nothing_changed(
-            "Nothing to undo: no snapshot exists for that file. (Only what the agent's tools and "
-            "commands changed in the last 3 days is kept.)");
+            "Nothing to undo: no snapshot exists for that file. (Only what the agent's tools and commands "
+            "changed in the last 3 days is kept.)");
     return undo_all({*found}, may_change);
 }
 

@@ -127,11 +127,13 @@ Result<std::string> FileGate::objection() const {
 std::optional<ToolOutcome> FileGate::refuse() const {
     if (const auto document = richer_document())
         return tool_error(
-            fmt::format(notes::more_than_markdown, document->string(), how_to_change_words(*document)));
+            fmt::format(notes::more_than_markdown, document->string()),
+            fmt::format("Take another name for a new document. {}", how_to_change_words(*document)));
     if (const auto file = unseen_file()) return show_unseen(*file);
     if (const auto open = file_open_elsewhere()) {
         services_.known_files.warned_of(task_, open->first);
-        return tool_error(fmt::format(notes::open_elsewhere, open->second, open->first.string()));
+        return tool_error(fmt::format(notes::open_elsewhere, open->second, open->first.string()),
+                          notes::have_it_saved);
     }
     return std::nullopt;
 }
@@ -147,7 +149,7 @@ ToolOutcome FileGate::show_unseen(const fs::path& file) const {
                                                ? is_part ? notes::part_is_shown : notes::all_is_shown
                                            : is_part ? notes::part_of_document_is_shown
                                                      : notes::all_of_document_is_shown;
-    ToolOutcome refusal = tool_error(fmt::format(notes::not_seen, file.string(), what_is_shown));
+    ToolOutcome refusal = tool_error(fmt::format(notes::not_seen, file.string()), std::string(what_is_shown));
     if (!read.failed()) refusal.data.update(read.data);
     return refusal;
 }
@@ -213,7 +215,7 @@ Result<> FileGate::keep_copies() {
     kept_ = services_.file_history.keep(task_, call_.name, named,
                                         starts_programs() ? std::optional(programs) : std::nullopt);
     if (kept_.warning && call_.name == "delete_file")
-        return fail(fmt::format(notes::not_deleted, *kept_.warning));
+        return fail("Not deleted: " + *kept_.warning, notes::use_the_trash);
     return {};
 }
 

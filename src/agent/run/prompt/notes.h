@@ -64,8 +64,8 @@ inline constexpr char send_valid_json[] =
     "Send the call again with valid JSON; long content goes into several calls.";
 inline constexpr char missing_text[] = "Not performed: the argument `{}` is missing.";
 inline constexpr char no_text[] = "Not performed: the argument `{}` is no text.";
-inline constexpr char not_deleted[] =
-    "Not deleted: {} `gio trash` puts it where the user can take it back from; what rm deletes is gone.";
+inline constexpr char use_the_trash[] =
+    "`gio trash` puts it where the user can take it back from; what rm deletes is gone.";
 inline constexpr char name_of_another[] = "{} is gone, since {} was given the name {}";
 inline constexpr char files_replaced[] =
     "{} of the user's files were replaced by another of his: {}. Unless that was meant, undo_edit takes the "
@@ -74,7 +74,7 @@ inline constexpr char taken_away[] =
     "The user didn't want these files, which would act by themselves from now on, so they lie in the trash: "
     "{}. Don't put them back.";
 inline constexpr char not_seen[] =
-    "Not written: {} is there already, and you have not seen all of it as it is now. {}";
+    "Not written: {} is there already, and you have not seen all of it as it is now.";
 inline constexpr char all_is_shown[] =
     "Its text stands here. Call again with a text that keeps what the user has there, or change only a "
     "part: edit_file, or write_file with append=true for what comes at its end.";
@@ -89,10 +89,11 @@ inline constexpr char part_of_document_is_shown[] =
 inline constexpr char nothing_is_shown[] = "It cannot be shown as text, so take another name.";
 inline constexpr char more_than_markdown[] =
     "Not written: another program has put more into {} than create_document can write, such as pictures and "
-    "styles, and all of that would be lost. Take another name for a new document. {}";
+    "styles, and all of that would be lost.";
 inline constexpr char open_elsewhere[] =
-    "Not performed: {} shows changes in {} that are not saved yet, and one would overwrite the other. Make "
-    "the change there, or have it saved first. Where that isn't wanted, send the same call again.";
+    "Not performed: {} shows changes in {} that are not saved yet, and one would overwrite the other.";
+inline constexpr char have_it_saved[] =
+    "Make the change there, or have it saved first. Where that isn't wanted, send the same call again.";
 inline constexpr char changed_meanwhile[] = "Not performed: its file has just changed.";
 inline constexpr char send_again[] = "Send the same call again.";
 inline constexpr char failed_before[] = "an earlier action in this same turn failed";
