@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
+#include "desktop/nothing_done.h"
 
 #include <fmt/format.h>
 
@@ -74,10 +75,11 @@ bool has_lost_window(const DesktopState& run, const DesktopNow& now) {
     return !open || (own && own->came_up && !run.is_own(*open, now.history));
 }
 
-constexpr std::string_view ours_has_keyboard = "keyboard focus is currently on Zuze Vuvurar's OWN window, so "
-                                               "the keystrokes would go into the assistant's UI instead of "
-                                               "the target app - nothing was typed. First click on the "
-                                               "target app or focus_window it, then type.";
+std::unexpected<Failure> ours_has_keyboard() {
+    return fail("keyboard focus is currently on Zuze Vuvurar's OWN window, so the keystrokes would go into "
+                "the assistant's UI instead of the target app - nothing was typed.",
+                "First click on the target app or focus_window it, then type.");
+}
 
 } // namespace
 
@@ -272,8 +274,8 @@ Result<WindowId> AgentWindow::window_to_read() {
     leave_lost_window(now);
     if (run_.target) return run_.target->window;
     if (now.front.ours)
-        return fail(
-            "the foreground window is Zuze Vuvurar itself - focus_window the app you want to inspect first");
+        return fail("the foreground window is Zuze Vuvurar itself",
+                    "- focus_window the app you want to inspect first");
     if (now.front.id == 0) return fail("no foreground window");
     return now.front.id;
 }
@@ -299,43 +301,42 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
                is_own = run_.is_own(front, now.history);
     if (!is_there && is_own && run_.is_new(front)) {
         if (aim == Aim::control) return std::nullopt;
-        return fail(
-            fmt::format("the window \"{}\" has opened since you last looked and has the keyboard now, so "
-                        "nothing was done. Look at it first, then do what it needs.",
-                        front.title));
+        return nothing_done(
+            fmt::format("the window \"{}\" has opened since you last looked and has the keyboard now",
+                        front.title),
+            "Look at it first, then do what it needs.");
     }
     if (has_lost_window(run_, now)) {
         const std::string lost = run_.target->title;
         const char* why = now.find(run_.target->window) ? "is the user's, who works there now" : "has closed";
         leave_lost_window(now);
-        return fail(fmt::format(
-            "the window \"{}\" that you worked in {}, so nothing was done. {}", lost, why,
+        return nothing_done(
+            fmt::format("the window \"{}\" that you worked in {}", lost, why),
             run_.target
                 ? fmt::format("You are in \"{}\" now: look at it, then do what it needs.", run_.target->title)
-                : "focus_window the one that you mean."));
+                : "focus_window the one that you mean.");
     }
     if (!run_.target && !run_.awaits_window && is_own) go_on_in(front, now);
     if (!run_.target) {
         if (front.id == 0) return std::nullopt;
-        if (front.ours) return fail(std::string(ours_has_keyboard));
-        return fail(
-            fmt::format("you work in no window now, and \"{}\", which is in front, may be in use by the "
-                        "user, so nothing was done. focus_window the one that you mean, then send this step "
-                        "again.",
-                        front.title));
+        if (front.ours) return ours_has_keyboard();
+        return nothing_done(
+            fmt::format("you work in no window now, and \"{}\", which is in front, may be in use by the user",
+                        front.title),
+            "focus_window the one that you mean, then send this step again.");
     }
     if (front.id != 0 && front.id == run_.unclaimed)
-        return fail(
-            fmt::format("the window \"{}\" has come to the front and may be the user's, so nothing was done. "
-                        "focus_window the one that you mean (you worked in \"{}\"), then send this step "
-                        "again.",
-                        front.title, run_.target->title));
+        return nothing_done(
+            fmt::format("the window \"{}\" has come to the front and may be the user's", front.title),
+            fmt::format(
+                "focus_window the one that you mean (you worked in \"{}\"), then send this step again.",
+                run_.target->title));
     const bool has_user_been_there = TRY(check_what_it_shows(run_.target->window));
     if (has_user_been_there && aim == Aim::focus)
-        return fail(
+        return nothing_done(
             "the user has clicked or typed in this window since you last looked, and the keys would go where "
-            "the caret is now, so nothing was done. Look where that is, click the right place if it is "
-            "another one, then send this step again.");
+            "the caret is now",
+            "Look where that is, click the right place if it is another one, then send this step again.");
     if (is_there) return std::nullopt;
     TRY(wait_for_turning_user());
 
@@ -353,18 +354,19 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
         }
     }
     if (!front.ours)
-        return fail(
-            "another window is in front now, and the one that you worked in can't be brought back, so "
-            "nothing was done. focus_window the app you need, then send this step again.");
-    return fail(std::string(ours_has_keyboard));
+        return nothing_done(
+            "another window is in front now, and the one that you worked in can't be brought back",
+            "focus_window the app you need, then send this step again.");
+    return ours_has_keyboard();
 }
 
 // A window is not yet the place: the user may have turned to another tab or file in it. Returns whether he
 // has been there at all since the model last looked.
 Result<bool> AgentWindow::check_what_it_shows(WindowId window) {
     if (take_lost_menu())
-        return fail("the menu that you had open has closed, since the user has gone on in another window, so "
-                    "nothing was done. Open it again, and choose in the same reply.");
+        return nothing_done(
+            "the menu that you had open has closed, since the user has gone on in another window",
+            "Open it again, and choose in the same reply.");
     SeenWindow* const seen = find(run_.windows, window);
     if (!seen) return false;
     const std::string title = windows_.describe(window).title, document = document_in_title(title);
@@ -374,11 +376,11 @@ Result<bool> AgentWindow::check_what_it_shows(WindowId window) {
     if (!user_was_there || is_same_page(window).value_or(document == seen->document)) return user_was_there;
     const std::string before = std::exchange(seen->document, document);
     const bool only_page_tells = before == document;
-    return fail(
-        fmt::format("the user has worked in this window, and it shows \"{}\" now in place of \"{}\", so "
-                    "nothing was done. Go back to your own place in it first, or work elsewhere.",
+    return nothing_done(
+        fmt::format("the user has worked in this window, and it shows \"{}\" now in place of \"{}\"",
                     only_page_tells ? run_.shared->page_address(window) : title,
-                    only_page_tells ? *run_.page.address->load() : before));
+                    only_page_tells ? *run_.page.address->load() : before),
+        "Go back to your own place in it first, or work elsewhere.");
 }
 
 // None: it shows none, or doesn't tell. Pages change their titles, and two may have the same.
@@ -512,11 +514,11 @@ Result<AgentWindow::Way> AgentWindow::way_through_ours(Point place) {
         way.reset();
         system_clock().sleep(between_looks);
     }
-    return fail(
-        "those coordinates land on Zuze Vuvurar's OWN floating panel, which is covering that part of the "
-        "target app - the action was NOT performed. Aim at a point on the target app itself; if the element "
-        "you need is hidden behind the panel, pick the same element elsewhere on screen, scroll it into a "
-        "visible spot, or focus_window the target app and work from a fresh screenshot.");
+    return fail("those coordinates land on Zuze Vuvurar's OWN floating panel, which is covering that part of "
+                "the target app - the action was NOT performed.",
+                "Aim at a point on the target app itself; if the element you need is hidden behind the "
+                "panel, pick the same element elsewhere on screen, scroll it into a visible spot, or "
+                "focus_window the target app and work from a fresh screenshot.");
 }
 
 // An open menu is a window of its own, which no list names.
@@ -532,9 +534,9 @@ Result<AgentWindow::Way> AgentWindow::way_to(Point place, WindowId window) {
     note_use(window);
     if (would_get_click(window, place)) return way;
     if (windows_.activate(window) && would_get_click(window, place)) return way;
-    return fail(
-        fmt::format("\"{}\" lies over that place, so nothing was done. Close it or move it away first.",
-                    windows_.describe(windows_.at(place)).title));
+    return nothing_done(
+        fmt::format("\"{}\" lies over that place", windows_.describe(windows_.at(place)).title),
+        "Close it or move it away first.");
 }
 
 SeenWindow* AgentWindow::pictured_at(Point place) {
@@ -550,12 +552,12 @@ Result<AgentWindow::Way> AgentWindow::way_to_pictured(Point place) {
     user_is_told_of(pictured->id);
     TRY(check_what_it_shows(pictured->id));
     if (has_moved)
-        return fail("the user has clicked, typed or scrolled in the window at that place since your last "
-                    "screenshot, so nothing was done. Take the place from a fresh screenshot.");
+        return nothing_done(
+            "the user has clicked, typed or scrolled in the window at that place since your last screenshot",
+            "Take the place from a fresh screenshot.");
     if (windows_.rect(pictured->id) == pictured->place) return way_to(place, pictured->id);
-    return fail(
-        "the window at that place has moved or closed since your last screenshot, so nothing was done. Take "
-        "the place from a fresh screenshot.");
+    return nothing_done("the window at that place has moved or closed since your last screenshot",
+                        "Take the place from a fresh screenshot.");
 }
 
 } // namespace zizo

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "desktop/element_kinds.h"
 #include "desktop/elements.h"
+#include "desktop/nothing_done.h"
 
 #include <fmt/format.h>
 
@@ -71,7 +72,7 @@ std::optional<bool> is_done(const AccessibleNode& node, ElementAction action) {
 bool is_in_menu_of_button(const AccessibleNode& node) { return lies_in(node, ControlType::button); }
 
 std::unexpected<Failure> is_put_away() {
-    return fail("its program hides the element now, so nothing was done. Open the part that it is in first.");
+    return nothing_done("its program hides the element now", "Open the part that it is in first.");
 }
 
 } // namespace
@@ -157,11 +158,11 @@ Result<> Elements::check_selection_is_seen(const FoundElement& element) {
                              !element.node.can_expand); // which would only open it
     if (!is_pressed || !run_window().has_user_worked_unseen(window_.id)) return {};
     run_window().user_is_told_of(window_.id);
-    return fail(fmt::format(
-        "the user has clicked or typed in this window since you last looked, and \"{}\" would act on what is "
-        "selected there now, so nothing was done. Look what that is, select the right thing if it is another "
-        "one, then send this step again.",
-        element.record.name));
+    return nothing_done(
+        fmt::format("the user has clicked or typed in this window since you last looked, and \"{}\" would "
+                    "act on what is selected there now",
+                    element.record.name),
+        "Look what that is, select the right thing if it is another one, then send this step again.");
 }
 
 // A program may run a whole dialog before it answers, and some are stuck for good when a key is pressed

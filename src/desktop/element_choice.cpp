@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "desktop/element_finder.h"
 #include "desktop/element_kinds.h"
+#include "desktop/nothing_done.h"
 
 #include <fmt/format.h>
 
@@ -144,10 +145,9 @@ Result<FoundElement> ElementFinder::find_meant(const ElementTarget& target, Use 
     const FoundElement& seen = *target.seen;
     if (use == Use::takes_value && !takes_value(seen.node)) return takes_no_text(seen);
     if (window_.id != seen.window)
-        return fail(
-            fmt::format("{}, the {}, is not in the window \"{}\", so nothing was done. Call find_elements "
-                        "again, or focus_window the other one first.",
-                        seen.record.id, called(seen), window_.title));
+        return nothing_done(fmt::format("{}, the {}, is not in the window \"{}\"", seen.record.id,
+                                        called(seen), window_.title),
+                            "Call find_elements again, or focus_window the other one first.");
     auto same = look_again(seen);
     if (stop_.stop_requested()) return stopped();
     // Some programs only hide what they have replaced.
@@ -159,9 +159,8 @@ Result<FoundElement> ElementFinder::find_meant(const ElementTarget& target, Use 
         return std::move(*same);
     }
     if (!target.name.empty()) return find_named(target, use);
-    return fail(
-        fmt::format("{}, the {}, has gone from the window, so nothing was done. Call find_elements again.",
-                    seen.record.id, called(seen)));
+    return nothing_done(fmt::format("{}, the {}, has gone from the window", seen.record.id, called(seen)),
+                        "Call find_elements again.");
 }
 
 Result<> ElementFinder::check_unchanged(const FoundElement& seen, FoundElement& now) {
@@ -169,10 +168,8 @@ Result<> ElementFinder::check_unchanged(const FoundElement& seen, FoundElement& 
                                          [](const FoundElement& each) { return each.record.id; });
     const auto refuse = [&](const std::string& what) {
         if (known != run_.found.end()) *known = now;
-        return fail(
-            fmt::format("{} {}, so nothing was done. If it is still the one that you mean, send the call "
-                        "again.",
-                        seen.record.id, what));
+        return nothing_done(fmt::format("{} {}", seen.record.id, what),
+                            "If it is still the one that you mean, send the call again.");
     };
     now.record.id = seen.record.id;
     now.row = seen.row;
@@ -220,10 +217,9 @@ Result<FoundElement> ElementFinder::find_named(const ElementTarget& target, Use 
     const bool is_to_be_filled = use == Use::takes_value;
     Found found = TRY(collect({wanted, target.role, 0, true}, Accessibility::Question().enough));
     if (found.empty())
-        return fail(
-            fmt::format("no element named \"{}\" in the foreground window (it may have changed - call "
-                        "find_elements again)",
-                        target.name));
+        return fail(fmt::format("no element named \"{}\" in the foreground window (it may have changed - "
+                                "call find_elements again)",
+                                target.name));
     if (is_to_be_filled && std::ranges::none_of(found, takes_value, &FoundElement::node))
         return takes_no_text(found.front());
     if (is_to_be_filled)
@@ -237,9 +233,8 @@ Result<FoundElement> ElementFinder::find_named(const ElementTarget& target, Use 
     prefer(meant, [&](const FoundElement& each) { return trim(each.node.name) == trim(target.name); });
     if (meant.size() == 1) return std::move(meant.front());
     if (meant.size() > 1)
-        return fail(
-            fmt::format("{} controls are called \"{}\", so nothing was done. Choose one by its id: {}",
-                        meant.size(), target.name, offer(meant)));
+        return nothing_done(fmt::format("{} controls are called \"{}\"", meant.size(), target.name),
+                            "Choose one by its id: " + offer(meant));
 
     std::erase_if(found, [&](const FoundElement& each) { return !is_called_in_part(each, wanted); });
     leave_those_in_front(found, is_to_be_filled);
@@ -249,11 +244,10 @@ Result<FoundElement> ElementFinder::find_named(const ElementTarget& target, Use 
         (wanted.contains(' ') || lower_case(found.front().record.name).contains(wanted));
     if (is_field_called_so) return std::move(found.front());
     if (found.empty())
-        return fail(
-            fmt::format("no element is called \"{}\" - find_elements lists what there is", target.name));
-    return fail(fmt::format("no control is called just \"{}\", so nothing was done. These have it in their "
-                            "names, use the one that you mean by its id: {}",
-                            target.name, offer(found)));
+        return fail(fmt::format("no element is called \"{}\"", target.name),
+                    "- find_elements lists what there is");
+    return nothing_done(fmt::format("no control is called just \"{}\"", target.name),
+                        "These have it in their names, use the one that you mean by its id: " + offer(found));
 }
 
 std::string ElementFinder::offer(std::vector<FoundElement> choice) {

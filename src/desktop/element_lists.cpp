@@ -52,18 +52,16 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
             return is_same_text(now.name, text) || is_same_text(now.value, text);
         };
         if (wait_until(list, is_chosen)) return Done{list.record, fmt::format("chose \"{}\"", text), true};
-        return Done{list.record,
-                    fmt::format("clicked \"{}\" in the list, but the program doesn't tell what is chosen now "
-                                "- verify from the screenshot",
-                                text)};
+        return Done{list.record, fmt::format("clicked \"{}\" in the list, but the program doesn't tell what "
+                                             "is chosen now - verify from the screenshot",
+                                             text)};
     }
     const bool is_open = !offered.empty() || windows_.popups_of(window_.id).size() > popups.size();
     if (!is_open) return fail("a click doesn't open the list"); // so Escape would close its dialog
     TRY(press("esc"));
     if (offered.empty())
-        return fail(
-            "the list opens, but its program doesn't tell what it offers, so it was closed again. Click it, "
-            "and choose by the screenshot.");
+        return fail("the list opens, but its program doesn't tell what it offers, so it was closed again.",
+                    "Click it, and choose by the screenshot.");
     return fail(fmt::format("the list has no entry \"{}\" in sight - it offers {}", text,
                             truncate_ellipsis_n(fmt::format("{}", fmt::join(offered, ", ")), 1000)));
 }

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "desktop/element_kinds.h"
 #include "desktop/elements.h"
+#include "desktop/nothing_done.h"
 
 #include <fmt/format.h>
 
@@ -154,10 +155,9 @@ Result<FoundElement> Elements::uncover(FoundElement element) {
         element.record.y = whole.y + down * element.record.h;
         if (!find_cover()) return element;
     }
-    return fail(
-        fmt::format("the {} \"{}\" lies over it and would get the click, so nothing was done. Close it or "
-                    "scroll first.",
-                    word_for(cover->type), truncate_ellipsis_n(cover->name, 80)));
+    return nothing_done(fmt::format("the {} \"{}\" lies over it and would get the click",
+                                    word_for(cover->type), truncate_ellipsis_n(cover->name, 80)),
+                        "Close it or scroll first.");
 }
 
 // The first click beside an open list, menu or popover only closes that, or chooses from it.
@@ -199,9 +199,8 @@ Result<> Elements::move_from_tips(const FoundElement& element) {
     if (!is_under_popup()) return {};
     TRY(mouse_.move_to(place));
     if (comes_true(std::not_fn(is_under_popup))) return {};
-    return fail(
-        "something that the program has opened lies over it and would get the click, so nothing was done. "
-        "Close that first.");
+    return nothing_done("something that the program has opened lies over it and would get the click",
+                        "Close that first.");
 }
 
 // ---- Mouse and keys, which do nothing after a stop

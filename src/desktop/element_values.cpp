@@ -47,8 +47,8 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
         field = std::move(*written);
     }
     if (field.node.type == ControlType::calendar)
-        return fail(
-            "a date field takes no text at once - click its first part and enter the parts with type_text");
+        return fail("a date field takes no text at once",
+                    "- click its first part and enter the parts with type_text");
     if (field.node.read_only) {
         if (const auto list = list_around(field)) return choose(*list, text);
         return fail("the field is read-only");
@@ -69,10 +69,9 @@ Elements::Done Elements::holds(const FoundElement& field, std::string_view value
 }
 
 Elements::Done Elements::untold(const FoundElement& field, std::string_view how) {
-    return {field.record,
-            fmt::format("entered the text via {}, but the program doesn't tell what the field holds now - "
-                        "verify from the screenshot",
-                        how)};
+    return {field.record, fmt::format("entered the text via {}, but the program doesn't tell what the field "
+                                      "holds now - verify from the screenshot",
+                                      how)};
 }
 
 // The user may have written there meanwhile, or turned to another page.
@@ -87,10 +86,9 @@ Result<> Elements::check_told_value(const FoundElement& field) {
     if (is_known && !run_window().has_user_worked_unseen(window_.id)) return {};
     run_window().user_is_told_of(window_.id);
     told->second = field.node.value;
-    return fail(
-        fmt::format("set value failed: the field has changed since you were told of it, so nothing was "
-                    "replaced. It holds now: \"{}\". If that may go, send the call again.",
-                    truncate_ellipsis_n(field.node.value, 1000)));
+    return fail(fmt::format("set value failed: the field has changed since you were told of it, so nothing "
+                            "was replaced. It holds now: \"{}\". If that may go, send the call again.",
+                            truncate_ellipsis_n(field.node.value, 1000)));
 }
 
 Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::string_view text) {

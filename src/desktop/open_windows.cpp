@@ -97,13 +97,13 @@ Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& 
     if (needle.empty()) return fail("title_contains is required");
     const auto match = window_meant(windows_with_titles(windows), agent_window, needle);
     if (!match)
-        return fail(
-            fmt::format("no open window matches \"{}\" - check list_windows for the exact title", needle));
+        return fail(fmt::format("no open window matches \"{}\"", needle),
+                    "- check list_windows for the exact title");
     TRY(agent_window.wait_for_turning_user());
     if (!windows.activate(match->id))
-        return fail(fmt::format("found \"{}\" but the desktop blocked bringing it to the foreground - try "
-                                "clicking its taskbar icon instead",
-                                match->title));
+        return fail(
+            fmt::format("found \"{}\" but the desktop blocked bringing it to the foreground", match->title),
+            "- try clicking its taskbar icon instead");
     agent_window.set_agent_target_window(match->id, match->title);
     return match->title;
 }

@@ -20,8 +20,8 @@ Result<Point> map_normalized_point(std::optional<double> x, std::optional<double
                                    const LastScreenshotRect& last) {
     if (!x || !y) return fail("requires numeric x and y");
     if (!last.shown)
-        return fail("no screenshot has been captured yet - call capture_screen first so coordinates have "
-                    "something to map to");
+        return fail("no screenshot has been captured yet",
+                    "- call capture_screen first so coordinates have something to map to");
     const auto along = [](std::int32_t start, std::int32_t length, double position) {
         return start + std::int32_t(std::round(length * (std::clamp(position, 0.0, 1000.0) / 1000)));
     };

@@ -26,14 +26,14 @@ Json task_done_declaration() {
         {"description", "One or two sentences: what was done, and anything the user should know."}};
     const Json success = {{"type", "boolean"},
                           {"description", "false when the task could not be completed."}};
-    return {{"name", "task_done"},
-            {"description",
-             "End the live session. Call when the task is finished (after checking the latest frame), or "
-             "when it cannot be finished (success=false, say why and what is left)."},
-            {"parameters",
-             {{"type", "object"},
-              {"properties", {{"summary", summary}, {"success", success}}},
-              {"required", Json::array({"summary"})}}}};
+    return {
+        {"name", "task_done"},
+        {"description", "End the live session. Call when the task is finished (after checking the latest "
+                        "frame), or when it cannot be finished (success=false, say why and what is left)."},
+        {"parameters",
+         {{"type", "object"},
+          {"properties", {{"summary", summary}, {"success", success}}},
+          {"required", Json::array({"summary"})}}}};
 }
 
 std::string worded_for_video(std::string description) {
@@ -71,10 +71,12 @@ private:
     }
 
     Json carry_out(const Tool& tool, const ToolCall& call) {
-        const Performing how{.patience_with_user = 20s,
-                             .when_user_is_busy =
-                                 "The user is using the mouse or keyboard right now, so this action was NOT "
-                                 "performed. Wait a few seconds (wait tool) and try again."};
+        const Performing how{
+            .patience_with_user = 20s,
+            .when_user_is_busy =
+                fail("The user is using the mouse or keyboard right now, so this action was NOT performed.",
+                     "Wait a few seconds (wait tool) and try again.")
+                    .error()};
         emit_agent_progress(run_.services.events, call_begins(context_, call));
         ToolOutcome outcome = perform_call(run_.services, context_, tool, call, how);
         emit_agent_progress(run_.services.events, call_ended(context_, call, outcome));
@@ -94,9 +96,8 @@ private:
         const std::string signature = call.name + ":" + write_json(call.args);
         if (std::exchange(run_.failed_call, signature) != signature) run_.failures_of_that = 0;
         if (++run_.failures_of_that >= 3)
-            result["hint"] =
-                "This exact action failed several times. Do something different, or call task_done "
-                "with success=false.";
+            result["hint"] = "This exact action failed several times. Do something different, or call "
+                             "task_done with success=false.";
         if (call.tool->effect == Effect::desktop) failed_on_desktop_ = true;
     }
 

@@ -28,8 +28,9 @@ Result<InputLease::Hold> wait_for_other_runs(const RunServices& services, std::s
         if (!services.clock.sleep(between_looks, stop)) return fail("Stopped.", FailureKind::stopped);
         if (auto hold = services.input.try_acquire_input(run_id)) return std::move(*hold);
     }
-    return fail("Another task kept the mouse and keyboard busy, so this screen action was not performed. Do "
-                "the parts that need no mouse or keyboard (files, commands, web), then try this step again.");
+    return fail(
+        "Another task kept the mouse and keyboard busy, so this screen action was not performed.",
+        "Do the parts that need no mouse or keyboard (files, commands, web), then try this step again.");
 }
 
 Result<> wait_for_unlocked_screen(const RunServices& services, const ToolCallContext& context,
@@ -41,11 +42,11 @@ Result<> wait_for_unlocked_screen(const RunServices& services, const ToolCallCon
                         "Waiting - the screen is locked; I'll continue when you unlock it.",
                         Remark::waits_for_user);
         if (services.clock.steady_now() >= deadline)
-            return fail(
-                "The screen is locked, so this GUI action was NOT performed: it would have gone into the "
-                "password field. Do the parts of the task that need no mouse or keyboard (files, "
-                "commands, reading, web), then try this step again later. If nothing else can be done "
-                "without the GUI, say what you did and what remains, and stop.");
+            return fail("The screen is locked, so this GUI action was NOT performed: it would have gone into "
+                        "the password field.",
+                        "Do the parts of the task that need no mouse or keyboard (files, commands, reading, "
+                        "web), then try this step again later. If nothing else can be done without the GUI, "
+                        "say what you did and what remains, and stop.");
         if (!services.clock.sleep(between_looks_at_user, context.stop))
             return fail("Stopped.", FailureKind::stopped);
     }
@@ -69,16 +70,15 @@ Milliseconds pause_needed(const RunServices& services, const DesktopState& deskt
 }
 
 Result<> wait_for_user(const RunServices& services, const ToolCallContext& context, Milliseconds patience,
-                       std::string_view when_busy) {
+                       const Failure& when_busy) {
     SharedDesktop& desktop = services.shared_desktop;
     AgentWindow window(services.windows, context.desktop);
     auto since = services.clock.steady_now();
     for (bool told = false;; told = true) {
         if (window.keeps_user_waiting_for_menu()) return {};
         if (window.got_users_keys())
-            return fail(
-                "The user has gone on typing, so this GUI action was NOT performed. His own window has "
-                "the keyboard again.");
+            return fail("The user has gone on typing, so this GUI action was NOT performed.",
+                        "His own window has the keyboard again.");
         const auto now = services.clock.steady_now();
         const bool writes_to_us = desktop.is_user_writing_to_us(); // which takes as long as it takes
         if (writes_to_us) since = now;
@@ -86,7 +86,7 @@ Result<> wait_for_user(const RunServices& services, const ToolCallContext& conte
         const bool may_be_short = now > since + patience_with_work || window.is_choosing();
         const Milliseconds needed = may_be_short ? short_pause : pause_needed(services, context.desktop);
         if (!writes_to_us && desktop.has_user_rested(needed)) return {};
-        if (now >= since + patience) return fail(std::string(when_busy));
+        if (now >= since + patience) return std::unexpected(when_busy);
         if (!told)
             emit_remark(services.events, context.run_id,
                         "Waiting - you are using the mouse or keyboard; I'll continue when you pause.",
@@ -99,7 +99,7 @@ Result<> wait_for_user(const RunServices& services, const ToolCallContext& conte
 } // namespace
 
 Result<InputLease::Hold> wait_for_input(const RunServices& services, const ToolCallContext& context,
-                                        Milliseconds patience_with_user, std::string_view when_user_is_busy) {
+                                        Milliseconds patience_with_user, const Failure& when_user_is_busy) {
     services.notice.shield_show(context.run_id);
     InputLease::Hold hold = TRY(wait_for_other_runs(services, context.run_id, context.stop));
     TRY(wait_for_unlocked_screen(services, context, patience_with_user));

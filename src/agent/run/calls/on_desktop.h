@@ -11,12 +11,13 @@ namespace zizo {
 struct Performing {
     std::function<void()> begin{};         // called when nothing speaks against the call any more
     Milliseconds patience_with_user = 25s; // who has mouse and keyboard in hand
-    std::string_view when_user_is_busy =
-        "The user is actively using the mouse and keyboard right now, so this GUI action was NOT performed. "
-        "Do "
-        "the parts of the task that need no mouse or keyboard (files, commands, reading, web), then try this "
-        "step again later - it goes through as soon as they pause. If nothing else can be done without the "
-        "GUI, say what you did and what remains, and stop.";
+    Failure when_user_is_busy =
+        fail("The user is actively using the mouse and keyboard right now, so this GUI action was NOT "
+             "performed.",
+             "Do the parts of the task that need no mouse or keyboard (files, commands, reading, web), then "
+             "try this step again later - it goes through as soon as they pause. If nothing else can be done "
+             "without the GUI, say what you did and what remains, and stop.")
+            .error();
     // Called when the mouse and the keyboard are this run's, before the tool uses them. Fails when it
     // shouldn't.
     std::function<Result<>()> look_beforehand{};

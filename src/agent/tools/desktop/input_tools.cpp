@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "desktop/app_text.h"
 #include "desktop/decimals.h"
+#include "desktop/nothing_done.h"
 #include "desktop/screenshots.h"
 
 #include <fmt/format.h>
@@ -123,21 +124,21 @@ Result<> spare_users_selection(const AgentDesktop& desktop, const ToolCallContex
     const std::string told = std::exchange(context.desktop.told_selection, selected);
     if (selected.empty()) return {};
     if (selected == told) return context.desktop.told_selection.clear(), Result<>();
-    return fail(fmt::format("the user has selected {} characters here (\"{}\"), which this would replace, so "
-                            "nothing was done. Press Right first to write behind them; the same call again "
-                            "replaces them.",
-                            count_characters(selected), truncate_ellipsis(on_one_line(selected), 120)));
+    return nothing_done(
+        fmt::format("the user has selected {} characters here (\"{}\"), which this would replace",
+                    count_characters(selected), truncate_ellipsis(on_one_line(selected), 120)),
+        "Press Right first to write behind them; the same call again replaces them.");
 }
 
 Result<> spare_users_line(const AgentDesktop& desktop, const ToolCallContext& context,
                           const DesktopWindow& window) {
     const std::string line = desktop.elements(context, window).users_unsent_line();
     if (line.empty() || std::exchange(context.desktop.told_line, line) == line) return {};
-    return fail(
-        fmt::format("at the prompt stands \"{}\", which the user has not sent yet, and this would be run "
-                    "together with it, so nothing was done. run_command runs a command elsewhere, and "
-                    "press_key ctrl+c gives a new prompt; the same call again types behind his words.",
-                    truncate_ellipsis(on_one_line(line), 200)));
+    return nothing_done(fmt::format("at the prompt stands \"{}\", which the user has not sent yet, and this "
+                                    "would be run together with it",
+                                    truncate_ellipsis(on_one_line(line), 200)),
+                        "run_command runs a command elsewhere, and press_key ctrl+c gives a new prompt; the "
+                        "same call again types behind his words.");
 }
 
 ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& context,
@@ -180,8 +181,8 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
                                 : fmt::format("Typed {} characters via {}.", count, *how)},
                  {"mode", *how}};
     if (formatted)
-        data["formatted"] = "Markdown was converted to plain text for this app (pass format=\"raw\" to type "
-                            "it verbatim).";
+        data["formatted"] =
+            "Markdown was converted to plain text for this app (pass format=\"raw\" to type it verbatim).";
     const bool is_spreadsheet = app == AppKind::office && focus->window.title.contains("Calc");
     if (const auto note = is_spreadsheet ? note_on_decimals(text) : std::nullopt) data["numbers"] = *note;
     if (app != AppKind::terminal && app != AppKind::other) verify(desktop, text, context.stop, data);
