@@ -53,10 +53,10 @@ std::string called(const FoundElement& element) {
 
 std::unexpected<Failure> takes_no_text(const FoundElement& element) {
     // Of a table's cells most programs don't tell whether they can be edited.
-    return fail(fmt::format("\"{}\" is a {} and takes no text - {}", element.record.name, element.record.role,
-                            is_row(element.node.type)
-                                ? "if it can be edited, click it, press f2 and send type_text"
-                                : "find_elements lists the fields"));
+    return fail(fmt::format("\"{}\" is a {} and takes no text", element.record.name, element.record.role),
+                fmt::format("- {}", is_row(element.node.type)
+                                        ? "if it can be edited, click it, press f2 and send type_text"
+                                        : "find_elements lists the fields"));
 }
 
 bool has_letters(const std::string& text) {
@@ -217,9 +217,8 @@ Result<FoundElement> ElementFinder::find_named(const ElementTarget& target, Use 
     const bool is_to_be_filled = use == Use::takes_value;
     Found found = TRY(collect({wanted, target.role, 0, true}, Accessibility::Question().enough));
     if (found.empty())
-        return fail(fmt::format("no element named \"{}\" in the foreground window (it may have changed - "
-                                "call find_elements again)",
-                                target.name));
+        return fail(fmt::format("no element named \"{}\" in the foreground window", target.name),
+                    "(it may have changed - call find_elements again)");
     if (is_to_be_filled && std::ranges::none_of(found, takes_value, &FoundElement::node))
         return takes_no_text(found.front());
     if (is_to_be_filled)

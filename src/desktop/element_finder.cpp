@@ -95,10 +95,8 @@ Result<ElementTarget> resolve_element_target(const DesktopState& run, std::strin
             return ElementTarget{std::string(name), std::string(trim(role)), seen};
     if (!name.empty()) return ElementTarget{std::string(name), std::string(trim(role))};
     if (id.empty()) return fail("pass id (from find_elements) or name");
-    return fail(fmt::format(
-        "no element \"{}\" in the last find_elements result - call find_elements again (the window changed) "
-        "or pass name",
-        id));
+    return fail(fmt::format("no element \"{}\" in the last find_elements result", id),
+                "- call find_elements again (the window changed) or pass name");
 }
 
 Result<std::vector<FoundElement>> ElementFinder::collect(const ElementQuery& query, std::size_t enough) {

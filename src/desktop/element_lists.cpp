@@ -62,7 +62,8 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     if (offered.empty())
         return fail("the list opens, but its program doesn't tell what it offers, so it was closed again.",
                     "Click it, and choose by the screenshot.");
-    return fail(fmt::format("the list has no entry \"{}\" in sight - it offers {}", text,
+    return fail(fmt::format("the list has no entry \"{}\" in sight", text),
+                fmt::format("- it offers {}",
                             truncate_ellipsis_n(fmt::format("{}", fmt::join(offered, ", ")), 1000)));
 }
 

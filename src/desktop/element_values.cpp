@@ -86,8 +86,8 @@ Result<> Elements::check_told_value(const FoundElement& field) {
     if (is_known && !run_window().has_user_worked_unseen(window_.id)) return {};
     run_window().user_is_told_of(window_.id);
     told->second = field.node.value;
-    return fail(fmt::format("set value failed: the field has changed since you were told of it, so nothing "
-                            "was replaced. It holds now: \"{}\". If that may go, send the call again.",
+    return fail("set value failed: the field has changed since you were told of it, so nothing was replaced.",
+                fmt::format("It holds now: \"{}\". If that may go, send the call again.",
                             truncate_ellipsis_n(field.node.value, 1000)));
 }
 

@@ -33,8 +33,8 @@ ToolOutcome has_waited_in_vain(const Failure& why) {
     ToolOutcome outcome = tool_error(why);
     outcome.still_waiting = true;
     outcome.data["hint"] =
-        "Whoever is busy there will pause. When the rest is done, send the same step again "
-        "before you stop: it waits for its turn each time.";
+        "Whoever is busy there will pause. When the rest is done, send the same step again before you stop: "
+        "it waits for its turn each time.";
     return outcome;
 }
 

@@ -148,7 +148,8 @@ ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& contex
     const auto focus = desktop.control().allow_keys(context);
     if (!focus) return tool_error(focus.error());
     if (focus->window.id == 0)
-        return tool_error("no window is in front, so nothing was typed - focus_window the one that is meant");
+        return tool_error("no window is in front, so nothing was typed",
+                          "- focus_window the one that is meant");
 
     const AppKind app = app_kind_for_exe(focus->window.program);
     const auto formatted = formatted_for(focus->window, arguments);
@@ -226,7 +227,7 @@ Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext
     const auto combos = split_key_combos(keys);
     const bool has_no_window = focus.window.id == 0;
     if (has_no_window && (combos.empty() || !is_for_desktop(combos.front())))
-        return fail("no window is in front, so no key was pressed - focus_window the one that is meant");
+        return fail("no window is in front, so no key was pressed", "- focus_window the one that is meant");
     context.desktop.launcher_may_be_open |= std::ranges::any_of(combos, may_open_launcher);
     TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
     if (!has_no_window && !combos.empty() && replaces_selection(combos.front()))

@@ -69,27 +69,26 @@ Result<std::string> open_target(const ProgramOpener& opener, const ToolArguments
     constexpr std::size_t most_bytes = 2048;
     if (target.empty()) return fail("nothing to open");
     if (target.size() > most_bytes || std::ranges::any_of(to_characters(target), is_control))
-        return fail(
-            "the target contains control characters or is too long - pass an exact URL, path or app name");
+        return fail("the target contains control characters or is too long",
+                    "- pass an exact URL, path or app name");
     if (is_on_network(target))
-        return fail("network (UNC) paths are not opened automatically - open the folder yourself or use a "
-                    "local path");
+        return fail("network (UNC) paths are not opened automatically",
+                    "- open the folder yourself or use a local path");
 
     const std::string lower = lower_case(target);
     if (key == "url" || lower.contains("://") || lower.starts_with("mailto:")) {
         if (!is_opened(scheme_of(target)))
-            return fail(fmt::format("only http(s), file and mailto URLs can be opened (got \"{}:\"). Pass an "
-                                    "exact https:// URL.",
-                                    scheme_of(target)));
+            return fail(fmt::format("only http(s), file and mailto URLs can be opened (got \"{}:\").",
+                                    scheme_of(target)),
+                        "Pass an exact https:// URL.");
         return opened(target, opener.open(target, stop));
     }
     if (const fs::path file = resolve_agent_path(target); is_there(file))
         return opened(file.string(), opener.open(file, stop));
     if (!is_plain_name(split_words(target).front()))
-        return fail(fmt::format("\"{}\" is neither an existing path nor a plain app name. Pass an app name "
-                                "(notepad, code, chrome), an absolute path, or an https:// URL - never a "
-                                "shell command.",
-                                target));
+        return fail(fmt::format("\"{}\" is neither an existing path nor a plain app name.", target),
+                    "Pass an app name (notepad, code, chrome), an absolute path, or an https:// URL - never "
+                    "a shell command.");
     return opened(target, open_application(opener, target));
 }
 

@@ -43,9 +43,9 @@ ToolOutcome read_app_content(const AgentDesktop& desktop, const ToolCallContext&
     const AppContent content = desktop.context.read_app_content(*read, context.stop, longest_wait);
     const CursorContext& window = content.window;
     if (content.items.empty() && content.is_incomplete)
-        return tool_error(
-            fmt::format("\"{}\" ({}) is busy and does not tell what it shows - wait, and read it again.",
-                        window.window_title, window.process_name));
+        return tool_error(fmt::format("\"{}\" ({}) is busy and does not tell what it shows",
+                                      window.window_title, window.process_name),
+                          "- wait, and read it again.");
     if (content.items.empty())
         return tool_ok(fmt::format("No readable accessible content found in \"{}\" ({}) - it may not expose "
                                    "accessible content, could be empty, or you may need to click into it "
