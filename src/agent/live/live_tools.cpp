@@ -26,14 +26,14 @@ Json task_done_declaration() {
         {"description", "One or two sentences: what was done, and anything the user should know."}};
     const Json success = {{"type", "boolean"},
                           {"description", "false when the task could not be completed."}};
-    return {
-        {"name", "task_done"},
-        {"description", "End the live session. Call when the task is finished (after checking the latest "
-                        "frame), or when it cannot be finished (success=false, say why and what is left)."},
-        {"parameters",
-         {{"type", "object"},
-          {"properties", {{"summary", summary}, {"success", success}}},
-          {"required", Json::array({"summary"})}}}};
+    return {{"name", "task_done"},
+            {"description",
+             "End the live session. Call when the task is finished (after checking the latest "
+             "frame), or when it cannot be finished (success=false, say why and what is left)."},
+            {"parameters",
+             {{"type", "object"},
+              {"properties", {{"summary", summary}, {"success", success}}},
+              {"required", Json::array({"summary"})}}}};
 }
 
 std::string worded_for_video(std::string description) {
