@@ -29,6 +29,11 @@ std::string name_shown_as(const fs::path& folder, const std::string& shown) {
 
 } // namespace
 
+bool is_folder(const fs::path& path) {
+    std::error_code unknown;
+    return fs::is_directory(fs::symlink_status(path, unknown));
+}
+
 bool name_is_taken(const fs::path& path) {
     std::error_code unknown;
     return fs::exists(fs::symlink_status(path, unknown));

@@ -17,9 +17,6 @@ std::optional<ControlType> type_for(std::string_view role);
 extern const std::vector<ControlType> interactive_types, field_types, written_types;
 
 inline bool is_field(ControlType type) { return std::ranges::count(field_types, type) > 0; }
-inline bool is_row(ControlType type) {
-    return type == ControlType::list_item || type == ControlType::tree_item || type == ControlType::data_item;
-}
 bool takes_value(const AccessibleNode& node);
 // Fields, and switches: the text beside them says what they are.
 bool may_have_label(ControlType type);

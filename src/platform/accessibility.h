@@ -61,6 +61,9 @@ enum class ControlType {
     title_bar = 50037,
     separator = 50038,
 };
+inline bool is_row(ControlType type) {
+    return type == ControlType::list_item || type == ControlType::tree_item || type == ControlType::data_item;
+}
 
 // Where an element lives in its program. Good for as long as the program keeps the element.
 struct ElementReference {

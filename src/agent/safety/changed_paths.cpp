@@ -62,7 +62,7 @@ bool is_file(const fs::path& path) {
     return fs::is_regular_file(path, unknown);
 }
 
-bool is_folder(const fs::path& path) {
+bool leads_to_folder(const fs::path& path) {
     std::error_code unknown;
     return fs::is_directory(path, unknown);
 }
@@ -154,7 +154,7 @@ private:
             if (!missing.empty() && file.native().starts_with(missing)) continue;
             if (is_file(file))
                 add(file, How::changed, false);
-            else if (const fs::path folder = file.parent_path(); !is_folder(folder))
+            else if (const fs::path folder = file.parent_path(); !leads_to_folder(folder))
                 missing = folder / "";
         }
         for (const std::string& file : command.writes) {
@@ -183,7 +183,7 @@ private:
     void add_deletion(const PlainCommand& command, bool takes_folders) {
         for (const std::string& operand : command.operands())
             for (const auto& [path, is_named] : meanings_of(command, operand))
-                if (takes_folders || !is_folder(path)) add(path, How::deleted, is_named);
+                if (takes_folders || !leads_to_folder(path)) add(path, How::deleted, is_named);
     }
 
     void add_transfer(const PlainCommand& command, const Transfer& transfer) {
@@ -195,15 +195,15 @@ private:
                 if (command.program == "mv") add(file, How::moved, is_named);
                 if (!transfer.replaces) continue;
                 for (const auto& [target, is_named] : targets)
-                    add_replaced(file, is_folder(target) ? target / file.filename() : target, is_named);
+                    add_replaced(file, leads_to_folder(target) ? target / file.filename() : target, is_named);
             }
         }
     }
 
     // A folder that is copied over another takes the place of its files alone.
     void add_replaced(const fs::path& from, const fs::path& to, bool is_named) {
-        if (!is_folder(from)) return is_folder(to) ? void() : add(to, How::changed, is_named);
-        if (!is_folder(to)) return;
+        if (!leads_to_folder(from)) return leads_to_folder(to) ? void() : add(to, How::changed, is_named);
+        if (!leads_to_folder(to)) return;
         for (const fs::path& file : files_in(from))
             if (const fs::path there = to / file.lexically_relative(from);
                 is_file(there) && !is_the_same_copy(file, there))
@@ -237,7 +237,7 @@ private:
             for (const std::string_view word : {std::string_view(argument), value}) {
                 if (word.starts_with('-')) continue;
                 for (const auto& [path, is_named] : meanings_of(command, word)) {
-                    const bool is_tree = is_folder(path) && !only_leads_there;
+                    const bool is_tree = leads_to_folder(path) && !only_leads_there;
                     if (is_file(path) || is_tree) add(path, is_tree ? How::may_change : how, is_named);
                 }
             }
@@ -313,7 +313,7 @@ private:
                                        "-fprintf", "-printf", "-ls",      "-quit"};
         if (!search_ || search_->folder_is_unseen) {
             const fs::path folder = path_in(command.folder, word.substr(0, word.rfind(some_of_it)));
-            return is_folder(folder) ? files_in(folder) : std::vector<fs::path>();
+            return leads_to_folder(folder) ? files_in(folder) : std::vector<fs::path>();
         }
         std::vector<std::string> arguments = {"find"};
         for (const std::string& argument : search_->arguments)

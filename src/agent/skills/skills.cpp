@@ -2,6 +2,7 @@
 
 #include "agent/shell.h"
 #include "agent/skills/built_in.h"
+#include "base/file_names.h"
 #include "base/folder_entries.h"
 #include "base/outside_text.h"
 #include "base/text.h"
@@ -98,10 +99,10 @@ std::vector<StoredSkill> stored_skills(const std::optional<fs::path>& folder) {
 // Its folder goes too, if nothing else lies in it.
 Result<> remove_text_of(const StoredSkill& stored) {
     std::error_code error, not_empty;
-    const bool is_folder = fs::is_directory(fs::symlink_status(stored.place, error));
-    fs::remove(is_folder ? stored.place / "SKILL.md" : stored.place, error);
+    const bool has_folder = is_folder(stored.place);
+    fs::remove(has_folder ? stored.place / "SKILL.md" : stored.place, error);
     if (error) return fail(system_error_text(error.value()));
-    if (is_folder) fs::remove(stored.place, not_empty);
+    if (has_folder) fs::remove(stored.place, not_empty);
     return {};
 }
 

@@ -26,11 +26,6 @@ bool is_file(const fs::path& path) {
     return fs::is_regular_file(fs::symlink_status(path, unknown));
 }
 
-bool is_folder(const fs::path& path) {
-    std::error_code unknown;
-    return fs::is_directory(fs::symlink_status(path, unknown));
-}
-
 // As far as we may.
 void copy_attributes(const fs::path& from, const fs::path& to) {
     const Descriptor file(::open(to.c_str(), O_RDONLY | O_CLOEXEC));

@@ -51,9 +51,7 @@ std::unexpected<Failure> could_not_undo(const Snap& snap, const Failure& failure
 // A folder stays as long as anything else lies in it.
 Result<> remove_created(const fs::path& path, const fs::path& aside) {
     if (!aside.empty()) return move_aside(path, aside);
-    std::error_code unknown;
-    const bool is_folder = fs::symlink_status(path, unknown).type() == fs::file_type::directory;
-    if ((is_folder ? ::rmdir(path.c_str()) : ::unlink(path.c_str())) == 0 || errno == ENOENT) return {};
+    if ((is_folder(path) ? ::rmdir(path.c_str()) : ::unlink(path.c_str())) == 0 || errno == ENOENT) return {};
     if (errno == ENOTEMPTY) return {};
     return fail(system_error_text(errno));
 }

@@ -30,11 +30,6 @@ using How = ChangedPath::How;
 
 constexpr std::uint64_t largest_text = 20 * 1024 * 1024;
 
-bool is_folder(const fs::path& path) {
-    std::error_code unknown;
-    return fs::symlink_status(path, unknown).type() == fs::file_type::directory;
-}
-
 bool holds_files(const fs::path& folder) {
     std::error_code unreadable;
     for (fs::recursive_directory_iterator entry(folder, unreadable), end; !unreadable && entry != end;

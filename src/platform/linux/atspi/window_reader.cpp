@@ -56,10 +56,6 @@ struct Element {
 
 bool is_one_of(Role role, std::initializer_list<Role> roles) { return std::ranges::count(roles, role) > 0; }
 
-bool is_row(ControlType type) {
-    return type == ControlType::list_item || type == ControlType::tree_item || type == ControlType::data_item;
-}
-
 bool is_part_of_menu(ControlType type) { return type == ControlType::menu || type == ControlType::menu_item; }
 
 // Some programs offer a click on every line of text, so their word alone does not count.
