@@ -300,6 +300,12 @@ int posix_spawnp(pid_t* id, const char* program, const posix_spawn_file_actions_
     return NEXT(posix_spawnp)(id, program, files, how, words, keeper::WatchedEnvironment(environment).get());
 }
 
+void _exit(int code) {
+    File::tell_of_last_file();
+    NEXT(_exit)(code);
+    __builtin_unreachable();
+}
+
 int connect(int socket, const sockaddr* address, socklen_t length) {
     if (leads_to_display(address, length)) keeper::keeper().works_for_user();
     return NEXT(connect)(socket, address, length);
@@ -315,4 +321,5 @@ int listen(int socket, int most) noexcept {
 
 // Before the program changes its environment.
 __attribute__((constructor)) static void begin(int, char** words) { keeper::keeper().begins(words); }
+__attribute__((destructor)) static void end() { File::tell_of_last_file(); }
 }

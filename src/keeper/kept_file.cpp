@@ -16,6 +16,14 @@ constexpr std::string_view browsers[] = {".mozilla", "chromium", "google-chrome"
 constexpr std::int64_t small = 64 * 1024;
 constexpr const char* needs_no_copy = "new"; // where a link leads to that stands for one
 
+// When this thread has written the last file that it has made. That goes with its next deed, or at the end of
+// the program: an archive has thousands, and each would cost the journal opened once more.
+struct LastFile {
+    Deed deed;
+    char no_paths[2];
+};
+__attribute__((tls_model("initial-exec"))) thread_local LastFile last_file{};
+
 bool is_git() { return std::strcmp(program_invocation_short_name, "git") == 0; }
 
 // It finds its own way back. Not so where it is told to throw work away.
@@ -210,24 +218,44 @@ void File::note_end_of_writing(int descriptor, bool is_new) {
     const SameError same;
     File file;
     if (keeper().works_for == Deed::the_user || !file.look_at(descriptor)) return;
+    const bool is_own = is_new && keeper().works_for == Deed::the_task;
+    if (is_own && file.size() <= small && !keeper().goes_on()) {
+        tell_of_last_file();
+        last_file.deed = file.deed(Deed::has_written, keeper().works_for, sizeof last_file.no_paths);
+        return;
+    }
     file.append(Deed::has_written, keeper().works_for, "");
-    if (is_new && keeper().works_for == Deed::the_task && (file.size() > small || keeper().goes_on()))
-        file.need_no_copy();
+    if (is_own) file.need_no_copy();
+}
+
+void File::tell_of_last_file() {
+    const int journal = last_file.deed.size > 0 ? keeper().open_journal() : -1;
+    if (journal < 0) return;
+    (void)!write(journal, &last_file, last_file.deed.size);
+    last_file.deed.size = 0;
+    close_ours(journal);
+}
+
+Deed File::deed(Deed::Kind kind, Deed::For whom, std::size_t length_of_paths) const {
+    return {.size = std::uint32_t(sizeof(Deed) + length_of_paths),
+            .kind = kind,
+            .whom = whom,
+            .mode = status_.stx_mode,
+            .number = number_of(status_),
+            .written_at = written_at(status_)};
 }
 
 bool File::append(Deed::Kind kind, Deed::For whom, const char* origin) const {
     const int journal = keeper().open_journal();
     if (journal < 0) return false;
     const std::size_t length = std::strlen(path_) + 1, more = std::strlen(origin) + 1;
-    Deed deed{.size = std::uint32_t(sizeof deed + length + more),
-              .kind = kind,
-              .whom = whom,
-              .mode = status_.stx_mode,
-              .number = number_of(status_),
-              .written_at = written_at(status_)};
-    const iovec parts[] = {
-        {&deed, sizeof deed}, {const_cast<char*>(path_), length}, {const_cast<char*>(origin), more}};
-    (void)!writev(journal, parts, 3);
+    Deed deed = this->deed(kind, whom, length + more);
+    const iovec parts[] = {{&last_file, last_file.deed.size},
+                           {&deed, sizeof deed},
+                           {const_cast<char*>(path_), length},
+                           {const_cast<char*>(origin), more}};
+    (void)!writev(journal, parts, 4);
+    last_file.deed.size = 0;
     close_ours(journal);
     return true;
 }

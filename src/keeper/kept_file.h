@@ -94,6 +94,7 @@ public:
     bool note(Deed::Kind kind, Deed::For whom = keeper().works_for) const;
     void note(Deed::Kind kind, const File& origin) const; // from where it has its name
     static void note_end_of_writing(int descriptor, bool is_new);
+    static void tell_of_last_file(); // which this thread has made
 
 private:
     File() { path_[0] = 0; }
@@ -102,6 +103,7 @@ private:
     bool look_at(int file);
     void find_path(int file);
     bool is_ours() const;
+    Deed deed(Deed::Kind kind, Deed::For whom, std::size_t length_of_paths) const;
     bool append(Deed::Kind kind, Deed::For whom, const char* origin) const;
     void name_place(Place& place) const; // of its copy
     void need_no_copy() const;

@@ -110,6 +110,7 @@ void keep_what_may_change(char* const* words) {
 
 void before_start(const char* program, char* const* words) {
     const SameError same;
+    File::tell_of_last_file();
     const int journal = program ? keeper().open_journal() : -1;
     if (journal < 0) return;
     close_ours(journal);

@@ -135,12 +135,10 @@ private:
     static constexpr std::int64_t unknown = std::numeric_limits<std::int64_t>::max();
 
     void replay(const Deed& deed, const std::string& path, const std::string& origin) {
-        if (deed.kind == Deed::has_written)
-            written_until_[deed.number] = deed.written_at;
-        else if (deed.kind == Deed::writes)
-            written_until_[deed.number] = unknown;
-        else
-            written_until_.try_emplace(deed.number, unknown);
+        std::int64_t& until = written_until_.try_emplace(deed.number, unknown).first->second;
+        if (deed.kind == Deed::writes) until = unknown;
+        if (deed.kind == Deed::has_written) // which may be told late
+            until = until == unknown ? deed.written_at : std::max(until, deed.written_at);
         if (deed.kind == Deed::writes || deed.kind == Deed::removes || deed.kind == Deed::sets_mode)
             lose(deed, path);
         if (deed.whom == Deed::git && deed.kind == Deed::makes && S_ISDIR(deed.mode))
