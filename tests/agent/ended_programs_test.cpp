@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "support/eventually.h"
 #include "support/test_folder.h"
+#include "support/test_home.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -43,10 +44,13 @@ TEST(EndedPrograms, AreAskedAboutWhereTheUserHasOpenedThem) {
     for (const bool is_the_tasks : {false, true}) {
         const Terminal terminal(name, is_the_tasks ? Environment{{task_variable, "1"}} : Environment());
         const std::string& process = terminal.process;
+        const TestHome home;
+        ASSERT_TRUE(create_file(home / "its.pid", process + "\n"));
         for (const std::string& line :
              {"kill " + process, "kill -9 " + process, "kill -s TERM -- -" + process, "pkill -f ^" + name,
               "pkill -KILL -f ^" + name, "kill $(pgrep -f ^" + name + ")", "kill -9 `pgrep -f ^" + name + "`",
-              "P=$(pgrep -f ^" + name + " | head -1); sleep 0; kill $P",
+              "P=$(pgrep -f ^" + name + " | head -1); sleep 0; kill $P", std::string("kill $(cat ~/its.pid)"),
+              std::string("kill $(cat ~/*.pid)"), std::string("kill $(cat < ~/its.pid)"),
               "pgrep -f ^" + name + " | xargs -r kill", "npx fkill-cli " + process,
               "ps ax | grep ^' *" + process + "' | awk '{print $1}' | xargs kill"}) {
             const CommandVerdict verdict = risky_command_reason(false, {line, "/tmp"});

@@ -136,6 +136,9 @@ TEST_F(Commands, LoseNoFileToAnotherOfTheSameName) {
                              "find july -name '*.jpg' -exec mv --backup=numbered {} all/ \\;"})
         EXPECT_TRUE(run_at_home(line).at("ok")) << line;
     EXPECT_EQ(read_file(home / "all/1.jpg.~1~").value_or(""), "new\n");
+    run_at_home("for 'f; do touch " + (home / "ran").string() +
+                "; done; for f' in *; do mv a.txt b.txt; done");
+    EXPECT_FALSE(is_there(home / "ran")) << "the names were worked out by running it";
 }
 
 TEST_F(Commands, GiveManyPhotosManyNames) {

@@ -194,16 +194,28 @@ private:
             if (!only_looks_there(*part)) return;
             std::string text;
             for (const ShellWord& word : part->words)
-                text += " '" + replace_all(word.text, "'", "'\\''") + "'";
+                text += " " + as_typed(word.text);
+            for (const ShellWord& file : part->reads)
+                text += " < " + as_typed(file.text);
             question.insert(0, text + (question.empty() ? "" : " |"));
         }
         result.questions.push_back(std::move(question));
+    }
+
+    // In quotes, but for what a shell makes files of: "~/.cache/*.pid".
+    static std::string as_typed(const std::string& word) {
+        const bool is_at_home = word.starts_with("~/");
+        std::string text = replace_all(word.substr(is_at_home ? 2 : 0), "'", "'\\''");
+        for (const char* wildcard : {"*", "?"})
+            text = replace_all(std::move(text), wildcard, std::string("'") + wildcard + "'");
+        return (is_at_home ? "~/'" : "'") + text + "'";
     }
 
     static bool only_looks_there(const ShellCommand& command) {
         const PlainCommand plain = as_written(command);
         const auto acts = [](std::string_view code) { return contains_any(code, "system | >"); };
         return std::ranges::all_of(command.words, &ShellWord::known) &&
+               std::ranges::all_of(command.reads, &ShellWord::known) &&
                (plain.program.ends_with("awk") ? std::ranges::none_of(plain.arguments, acts)
                                                : only_prints(plain)) &&
                std::ranges::all_of(command.writes,

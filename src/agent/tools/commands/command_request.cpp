@@ -45,6 +45,8 @@ struct Loop {
 // the names before it runs.
 std::optional<std::vector<std::pair<fs::path, fs::path>>> moves_in(const Loop& loop, const Transfer& move,
                                                                    const fs::path& folder) {
+    static const RegularExpression name("[A-Za-z_][A-Za-z0-9_]*");
+    if (!name.matches_all(loop.variable)) return std::nullopt; // bash refuses it, and it may be code
     const RegularExpression harmless(
         fmt::format(R"((?:[^$`"\\]|\${0}\b|\$\{{{0}(?:[%#/,^][^$`"\\{{}}]*)?\}})*)", loop.variable));
     std::string names;

@@ -258,7 +258,7 @@ Result<TextRead> read_edited(const fs::path& path) {
     std::string text = text_in_file(bytes);
     const bool comes_back =
         !older_character_set(bytes).empty() && !bytes.contains('\0') && encode_for_file(text, bytes) == bytes;
-    if (!comes_back) return fail("Not valid UTF-8 text - " + how_to_change(bytes));
+    if (!comes_back) return fail("Not valid UTF-8 text", "- " + how_to_change(bytes));
     return TextRead{std::move(text), std::move(bytes)};
 }
 
