@@ -104,7 +104,9 @@ TEST_F(AnAnswer, IsPartOfItsChatAlsoWhereTheHistoryTakesItLate) {
     std::atomic<bool> is_away = true;
     std::vector<std::string> places; // that were asked for
     backend.on("POST /api/agent/log", [&](const ServedRequest& request) {
-        if (is_away) return ScriptedBackend::reply("{}", 503);
+        // What the first program sent as it ended may arrive only now.
+        if (is_away || *request.header("authorization") != "Bearer again")
+            return ScriptedBackend::reply("{}", 503);
         const std::lock_guard held(lock);
         places.push_back(write_json(parse_json(request.body)->at("conversationId")));
         return ScriptedBackend::reply(R"({"conversationId":"c1"})");
@@ -115,6 +117,7 @@ TEST_F(AnAnswer, IsPartOfItsChatAlsoWhereTheHistoryTakesItLate) {
         HistoryWriter history(backend.client, events, workers, backend.folder(), clock);
         OpenConversation open;
         if (is_new_start) {
+            backend.client.set_session("again", {.id = backend.user().user_id()});
             history.go_on();
         } else {
             for (const char* task : {"What fills my disk?", "Delete that folder"})
