@@ -48,7 +48,6 @@ export interface Issue extends Span {
 export interface CheckOptions {
     picky?: boolean;
     disabledRules?: readonly string[];
-    disabledCategories?: readonly Category[];
     dictionary?: readonly string[]; // the user's own words, in lower case
 }
 

@@ -21,7 +21,6 @@ export function unknownWords(
     dictionary: Dictionary,
     options: CheckOptions = {},
 ): UnknownWord[] {
-    if (options.disabledCategories?.includes("spelling")) return [];
     const text = withStraightApostrophes(written);
     const own = new Set(options.dictionary?.map(withStraightApostrophes));
     const isCorrect = (word: string) =>

@@ -48,8 +48,6 @@ const withNextWord = (article: string) =>
 export const aBeforeVowel: Rule = {
     id: "A_AN_VOWEL",
     description: '"a" before a vowel sound',
-    category: "grammar",
-    severity: "error",
     autocorrect: true,
     pattern: withNextWord("a"),
     find(match) {
@@ -66,8 +64,6 @@ export const aBeforeVowel: Rule = {
 export const anBeforeConsonant: Rule = {
     id: "AN_A_CONSONANT",
     description: '"an" before a consonant sound',
-    category: "grammar",
-    severity: "error",
     autocorrect: true,
     pattern: withNextWord("an"),
     find(match) {

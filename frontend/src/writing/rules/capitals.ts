@@ -9,7 +9,6 @@ export const lowercaseI: Rule = {
     id: "LOWERCASE_I",
     description: 'A small "i"',
     category: "capitalization",
-    severity: "error",
     autocorrect: true,
     pattern: /(?<=^|[\s"“([])i(?=[\s,.!?;:')\]]|$)/g,
     find({ before, after, previous }) {

@@ -78,7 +78,6 @@ export const repeatedWord: Rule = {
     id: "REPEATED_WORD",
     description: "Repeated words",
     category: "typography",
-    severity: "error",
     pattern: new RegExp(
         String.raw`${wordStart}(?<![-./])(\p{L}{2,})${gap}(\1)${wordEnd}(?![-./]\p{L})`,
         "giu",

@@ -15,8 +15,8 @@ export interface Finding {
 export interface Rule {
     id: string;
     description: string;
-    category: Category;
-    severity: Severity;
+    category?: Category; // else grammar
+    severity?: Severity; // else an error
     autocorrect?: boolean;
     picky?: boolean;
     pattern: RegExp; // meets a text with straight apostrophes; one that isn't global finds one issue at most

@@ -10,9 +10,7 @@ const mostMatches = 5000; // of one rule
 export function checkRules(text: string, options: CheckOptions = {}): Issue[] {
     const straight = withStraightApostrophes(text);
     const isOn = (rule: Rule) =>
-        (options.picky || !rule.picky) &&
-        !options.disabledRules?.includes(rule.id) &&
-        !options.disabledCategories?.includes(rule.category);
+        (options.picky || !rule.picky) && !options.disabledRules?.includes(rule.id);
     const issues = rules.filter(isOn).flatMap((rule) => issuesOf(rule, straight, options));
     return dedupe(issues).map((issue) =>
         textOf(issue, text).includes("’") ? withCurlyApostrophes(issue) : issue,
@@ -67,8 +65,8 @@ function issueOf(
         offset,
         length,
         replacements: replacements.map((value) => ({ value })),
-        category: rule.category,
-        severity: rule.severity,
+        category: rule.category ?? "grammar",
+        severity: rule.severity ?? "error",
         picky: rule.picky ?? false,
         autocorrect: Boolean(sure && isInOneLine && replacements.length === 1 && replacements[0]),
         source: "rules",

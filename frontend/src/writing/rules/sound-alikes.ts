@@ -10,7 +10,6 @@ const followAdverb =
 export const everydayAsAdverb: Rule = {
     id: "EVERYDAY_ADVERB",
     description: '"everyday" for "every day"',
-    category: "grammar",
     severity: "warning",
     pattern: wordList("everyday"),
     find({ text, next, after, previous }) {
@@ -34,8 +33,6 @@ const comparatives =
 export const thenForThan: Rule = {
     id: "THEN_THAN",
     description: '"then" for "than"',
-    category: "grammar",
-    severity: "error",
     autocorrect: true,
     pattern: phrase([comparatives, "then"]),
     find(match) {
@@ -61,8 +58,6 @@ const pronounsToo = setOf("this, that, some, each, any");
 export const affectForEffect: Rule = {
     id: "AFFECT_EFFECT",
     description: '"affect" for "effect"',
-    category: "grammar",
-    severity: "error",
     pattern: phrase([
         anyOf(`the, an, this, that, its, no, any, every, each, some, positive, negative, side, ripple, net, overall,
             main, major, minor, little, big, huge, significant, immediate, long-term, short-term, lasting`),
@@ -85,7 +80,6 @@ export const affectForEffect: Rule = {
 export const effectForAffect: Rule = {
     id: "EFFECT_AFFECT",
     description: '"effect" for "affect"',
-    category: "grammar",
     severity: "warning",
     pattern: phrase([
         anyOf(`will, would, could, can, may, might, to, not, doesn't, don't, didn't, won't, negatively, positively,
@@ -113,8 +107,6 @@ const takeTo =
 export const looseForLose: Rule = {
     id: "LOOSE_LOSE",
     description: '"loose" for "lose"',
-    category: "grammar",
-    severity: "error",
     autocorrect: true,
     pattern: phrase([
         anyOf(`will, would, can, could, might, may, should, shall, to, don't, dont, doesn't, didn't, won't, never, always,
@@ -140,8 +132,6 @@ const beforeProposal = setOf(
 export const letsForLetUs: Rule = {
     id: "LETS_LET_S",
     description: `"lets" for "let's"`,
-    category: "grammar",
-    severity: "error",
     autocorrect: true,
     pattern: phrase([
         "lets",
@@ -194,8 +184,6 @@ function isToo(match: Match): boolean {
 export const toForToo: Rule = {
     id: "TO_TOO",
     description: '"to" for "too"',
-    category: "grammar",
-    severity: "error",
     pattern: phrase([
         "to",
         anyOf([

@@ -24,8 +24,6 @@ const isSubject = (match: Match) =>
 export const thirdPersonVerb: Rule = {
     id: "HE_SHE_IT_VERB",
     description: 'Verbs after "he", "she" and "it"',
-    category: "grammar",
-    severity: "error",
     pattern: phrase(["he|she|it", anyOf(Object.keys(thirdPersonVerbs))]),
     find(match) {
         const { previous } = match;
@@ -44,8 +42,6 @@ export const thirdPersonVerb: Rule = {
 export const thirdPersonDont: Rule = {
     id: "HE_SHE_IT_DONT",
     description: `"don't" for "doesn't"`,
-    category: "grammar",
-    severity: "error",
     autocorrect: true,
     pattern: phrase([
         anyOf("he, she, it, this, that, everyone, everybody, someone, somebody, nobody, no one"),
@@ -74,8 +70,6 @@ function isPluralSubject(match: Match): boolean {
 export const pluralSubject: Rule = {
     id: "PLURAL_SUBJECT_WAS",
     description: "Verbs after plural subjects",
-    category: "grammar",
-    severity: "error",
     pattern: phrase([anyOf("they, we, you, these, those, people"), anyOf(Object.keys(pluralVerbs))]),
     find(match) {
         if (!isPluralSubject(match)) return;
@@ -93,8 +87,6 @@ const firstPersonVerbs: Table = { is: "am", are: "am", has: "have", were: "was" 
 export const firstPersonVerb: Rule = {
     id: "I_IS",
     description: 'Verbs after "I"',
-    category: "grammar",
-    severity: "error",
     pattern: phrase(["I", anyOf(Object.keys(firstPersonVerbs))], "gu"),
     find(match) {
         const verb = match.word(2);
@@ -120,7 +112,6 @@ const positives: Table = {
 export const doubleNegative: Rule = {
     id: "DOUBLE_NEGATIVE",
     description: "Double negatives",
-    category: "grammar",
     severity: "warning",
     pattern: phrase([
         "(?:do|does|did|wo|would|ca|could|should|is|are|was|were|have|has|had)n'?t|never",
@@ -139,7 +130,6 @@ export const doubleNegative: Rule = {
 export const whoAfterPreposition: Rule = {
     id: "WHO_WHOM",
     description: '"who" after a preposition',
-    category: "grammar",
     severity: "suggestion",
     picky: true,
     pattern: phrase([anyOf("to, for, with, by, from, about, of"), "who"]),
@@ -160,7 +150,6 @@ const verbsAfterMeAnd =
 export const meAndSubject: Rule = {
     id: "ME_AND_SUBJECT",
     description: '"Me and …" as a subject',
-    category: "grammar",
     severity: "warning",
     pattern: new RegExp(
         String.raw`${sentenceStart}Me and ((?:(?:my|the|an?|our|his|her|their) )?\p{L}+)${gap}(${verbsAfterMeAnd})${wordEnd}`,
@@ -195,8 +184,6 @@ const nounsToo = setOf("bit, rose, saw, lay, spoke");
 export const pastForParticiple: Rule = {
     id: "SHOULD_HAVE_PAST",
     description: 'Past forms after "have"',
-    category: "grammar",
-    severity: "error",
     pattern: phrase([
         anyOf(`have, has, had, having, should have, could have, would have, must have, might have, should've, could've,
             would've`),

@@ -9,7 +9,6 @@ export const commonMisspelling: Rule = {
     id: "COMMON_MISSPELLING",
     description: "Common misspellings",
     category: "spelling",
-    severity: "error",
     autocorrect: true,
     pattern: wordList(Object.keys(misspellings)),
     find({ text, before }) {
@@ -61,8 +60,6 @@ const toBeLookedAt =
 export const confusedPhrase: Rule = {
     id: "CONFUSED_PHRASE",
     description: "Confused phrases",
-    category: "grammar",
-    severity: "error",
     pattern: wordList(Object.keys(confusedPhrases)),
     find(match) {
         const key = keyOf(match.text);
@@ -89,7 +86,6 @@ export const missingApostrophe: Rule = {
     id: "MISSING_APOSTROPHE",
     description: "Missing apostrophes",
     category: "spelling",
-    severity: "error",
     autocorrect: true,
     pattern: wordList(Object.keys(contractions)),
     find({ text, previous, next }) {
