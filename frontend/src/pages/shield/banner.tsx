@@ -1,7 +1,7 @@
 import "./banner.css";
 
 import { Mic, X } from "lucide-react";
-import { useState } from "react";
+import { type CSSProperties, useState } from "react";
 
 import { emitTo, invoke } from "../../native/shell";
 import { useEvent } from "../../native/use-event";
@@ -51,8 +51,8 @@ export function Banner() {
     return (
         <section className="float banner" data-drag data-kind={question ? "confirm" : now.kind}>
             <svg className="walk" ref={walking} aria-hidden="true">
-                {[0, 1, 2, 3, 4, 5].map((stroke) => (
-                    <rect key={stroke} pathLength="100" />
+                {[18, 15, 12, 9, 6, 3].map((tail) => (
+                    <rect key={tail} pathLength="100" style={{ "--tail": `${tail}px` } as CSSProperties} />
                 ))}
             </svg>
             {question ? <Lamp state="asks" label="" /> : <Mark />}
