@@ -1,6 +1,7 @@
 import "./floating.css";
 
-import { type ReactNode, useId, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 
 import { Button } from "./button";
 
@@ -10,9 +11,11 @@ interface DialogProps {
     keep: string; // on the button that changes nothing; it has the keyboard first
     goOn?: string; // on the other one, where there is something to decide: what happens
     danger?: boolean;
-    otherwise?: ReactNode; // a third answer, between the two
-    onClose: () => void; // by the first button, Escape, or a click beside it
+    otherwise?: string; // on a third one between the two, which gives up something
+    onClose: () => void; // whatever the answer is, before that takes effect
+    onKeep?: () => void; // by the first button, Escape, or a click beside it; the keyboard is back where it was
     onGoOn?: () => void;
+    onOtherwise?: () => void;
 }
 
 const longestDoubleClick = 500; // milliseconds
@@ -22,7 +25,7 @@ export const keyboardIsBack = "keyboard-is-back";
 
 // Asks for something before anything else in the window can go on. It may open under the pointer, where the second half
 // of a double click would answer it.
-export function Dialog({ title, children, keep, goOn, danger, otherwise, onClose, onGoOn }: DialogProps) {
+export function Dialog({ title, children, keep, goOn, danger, otherwise, ...on }: DialogProps) {
     const dialog = useRef<HTMLDialogElement>(null);
     const openedAt = useRef(0);
     const heading = useId();
@@ -36,6 +39,14 @@ export function Dialog({ title, children, keep, goOn, danger, otherwise, onClose
             document.activeElement?.dispatchEvent(new Event(keyboardIsBack));
         };
     }, []);
+    const stay = () => {
+        flushSync(on.onClose);
+        on.onKeep?.();
+    };
+    const answer = (act?: () => void) => () => {
+        on.onClose();
+        act?.();
+    };
     return (
         <dialog
             className="dialog"
@@ -43,7 +54,7 @@ export function Dialog({ title, children, keep, goOn, danger, otherwise, onClose
             aria-labelledby={heading}
             onCancel={(event) => {
                 event.preventDefault();
-                onClose();
+                stay();
             }}
             onKeyDown={(event) => event.stopPropagation()}
             onClickCapture={(event) => {
@@ -57,20 +68,39 @@ export function Dialog({ title, children, keep, goOn, danger, otherwise, onClose
                     event.clientX <= right &&
                     event.clientY >= top &&
                     event.clientY <= bottom;
-                if (!inside) onClose();
+                if (!inside) stay();
             }}
         >
             <h2 id={heading}>{title}</h2>
             {children}
             <div className="answers">
-                <Button onClick={onClose}>{keep}</Button>
-                {otherwise}
+                <Button onClick={stay}>{keep}</Button>
+                {otherwise && (
+                    <Button danger onClick={answer(on.onOtherwise)}>
+                        {otherwise}
+                    </Button>
+                )}
                 {goOn && (
-                    <Button kind="line" danger={danger} onClick={onGoOn}>
+                    <Button kind="line" danger={danger} onClick={answer(on.onGoOn)}>
                         {goOn}
                     </Button>
                 )}
             </div>
         </dialog>
+    );
+}
+
+interface AskingProps extends Omit<DialogProps, "onClose"> {
+    button: (ask: () => void) => ReactNode; // or whatever else begins it
+}
+
+// What happens only once the user has agreed to it.
+export function Asking({ button, ...question }: AskingProps) {
+    const [asks, setAsks] = useState(false);
+    return (
+        <>
+            {button(() => setAsks(true))}
+            {asks && <Dialog {...question} onClose={() => setAsks(false)} />}
+        </>
     );
 }

@@ -68,10 +68,6 @@ interface DeleteDialogProps {
 }
 
 function DeleteDialog({ conversation, tab, onClose }: DeleteDialogProps) {
-    const remove = () => {
-        onClose();
-        void deleteConversation(conversation.id);
-    };
     return (
         <Dialog
             title="Delete this chat?"
@@ -79,7 +75,7 @@ function DeleteDialog({ conversation, tab, onClose }: DeleteDialogProps) {
             keep="Keep it"
             goOn="Delete chat"
             danger
-            onGoOn={remove}
+            onGoOn={() => void deleteConversation(conversation.id)}
         >
             <p>“{conversationTitle(conversation.title)}” cannot be brought back.</p>
             {tab && isWorking(tab.id) && <p>Zizo has not finished its work there, and would stop.</p>}

@@ -16,34 +16,33 @@ import {
 import { invoke } from "../../../native/shell";
 import { Button, IconButton } from "../../../ui/button";
 import { Field, Tickbox } from "../../../ui/controls";
-import { Dialog } from "../../../ui/dialog";
+import { Asking } from "../../../ui/dialog";
 import { tellFailure } from "../../../ui/notices";
 import { typedText } from "../../../ui/typed-text";
 import { timeText } from "../chat/days";
 
-export function DeleteCall({ onClose, remove }: { onClose: () => void; remove: () => Promise<unknown> }) {
-    const goOn = () => {
-        onClose();
-        remove().catch(tellFailure);
-    };
+export function DeleteCall({ label, remove }: { label: string; remove: () => Promise<unknown> }) {
     return (
-        <Dialog
+        <Asking
+            button={(ask) => (
+                <IconButton label={label} onClick={ask}>
+                    <Trash2 />
+                </IconButton>
+            )}
             title="Delete this call?"
             keep="Keep it"
             goOn="Delete call"
             danger
-            onClose={onClose}
-            onGoOn={goOn}
+            onGoOn={() => void remove().catch(tellFailure)}
         >
             <p>Its transcript and its answers are gone for good.</p>
-        </Dialog>
+        </Asking>
     );
 }
 
 function Head({ onNew }: { onNew: () => void }) {
     const { live, resumable } = status.use();
     const changing = change.use();
-    const [deleting, setDeleting] = useState(false);
     return (
         <header className="call-head">
             <CallState atRest="Ended" />
@@ -55,9 +54,7 @@ function Head({ onNew }: { onNew: () => void }) {
                 >
                     <PanelTop />
                 </IconButton>
-                <IconButton label="Delete this call" onClick={() => setDeleting(true)}>
-                    <Trash2 />
-                </IconButton>
+                <DeleteCall label="Delete this call" remove={() => invoke("meeting_clear")} />
                 {!live && <Button onClick={onNew}>New call</Button>}
                 {!live && resumable && (
                     <Button kind="solid" disabled={changing !== null} onClick={() => void continueCall()}>
@@ -70,9 +67,6 @@ function Head({ onNew }: { onNew: () => void }) {
                     </Button>
                 )}
             </span>
-            {deleting && (
-                <DeleteCall onClose={() => setDeleting(false)} remove={() => invoke("meeting_clear")} />
-            )}
         </header>
     );
 }

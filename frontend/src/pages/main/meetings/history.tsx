@@ -1,4 +1,4 @@
-import { ArrowLeft, Trash2 } from "lucide-react";
+import { ArrowLeft } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 
 import { answerTitle } from "../../../meeting/answer-view";
@@ -75,7 +75,6 @@ function facts({ mode, started_ms, lines, answers }: SessionSummary): string {
 export function History({ onReopened }: { onReopened: () => void }) {
     const [calls, setCalls] = useState<readonly SessionSummary[]>();
     const [opened, setOpened] = useState<Opened>();
-    const [deleting, setDeleting] = useState<string>();
     const list = () => invoke("session_list").then(setCalls, tellFailure);
     useEffect(() => void list(), []);
     if (opened)
@@ -93,18 +92,13 @@ export function History({ onReopened }: { onReopened: () => void }) {
                             <strong className="clip">{call.title || "Call"}</strong>
                             <span className="note clip">{facts(call)}</span>
                         </button>
-                        <IconButton label={`Delete ${call.title}`} onClick={() => setDeleting(call.id)}>
-                            <Trash2 />
-                        </IconButton>
+                        <DeleteCall
+                            label={`Delete ${call.title}`}
+                            remove={() => invoke("session_delete", { id: call.id }).then(list)}
+                        />
                     </li>
                 ))}
             </ul>
-            {deleting !== undefined && (
-                <DeleteCall
-                    onClose={() => setDeleting(undefined)}
-                    remove={() => invoke("session_delete", { id: deleting }).then(list)}
-                />
-            )}
         </div>
     );
 }

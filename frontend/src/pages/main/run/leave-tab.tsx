@@ -17,18 +17,13 @@ export function LeaveTabDialog() {
     const tab = useTabs().open.find((tab) => tab.id === id);
     if (!tab) return null;
     const works = isWorking(tab.id);
-    const stay = () => leaving.set(null);
-    const leave = () => {
-        stay();
-        closeTab(tab.id);
-    };
     return (
         <Dialog
             title={works ? "Stop the work in this tab?" : "Close this tab?"}
-            onClose={stay}
+            onClose={() => leaving.set(null)}
             keep="Keep it open"
             goOn={works ? "Stop and close" : "Close tab"}
-            onGoOn={leave}
+            onGoOn={() => closeTab(tab.id)}
         >
             <p>
                 {works ? `Zizo has not finished “${tab.title}”.` : "What you typed there has not been sent."}

@@ -56,10 +56,7 @@ export function QuitDialog() {
             keep="Keep working"
             goOn={`Stop and ${verb}`}
             onClose={() => asked.set(null)}
-            onGoOn={() => {
-                asked.set(null);
-                goOn();
-            }}
+            onGoOn={goOn}
         >
             {tasks > 0 && <p>Zizo has not finished {tasks === 1 ? "one task" : `${tasks} tasks`}.</p>}
             {words && <p>Not all that was said in your call is written yet. The rest would be lost.</p>}

@@ -1,10 +1,8 @@
 import "./agent-safety.css";
 
-import { useState } from "react";
-
 import type { HookCfg } from "../../../native/records";
 import { Segment, Switch } from "../../../ui/controls";
-import { Dialog } from "../../../ui/dialog";
+import { Asking } from "../../../ui/dialog";
 import { DraftField } from "../../../ui/draft-field";
 import { Badge, Lamp } from "../../../ui/marks";
 import type { SettingRow } from "../../../ui/setting";
@@ -97,30 +95,20 @@ function Hooks(list: ListProps<HookCfg>) {
 }
 
 function Unrestricted({ on, onChange }: { on: boolean; onChange: (on: boolean) => void }) {
-    const [asks, setAsks] = useState(false);
-    const answer = (unrestricted: boolean) => {
-        setAsks(false);
-        if (unrestricted) onChange(true);
-    };
     return (
-        <>
-            <Switch on={on} onChange={(wanted) => (wanted ? setAsks(true) : onChange(false))} />
-            {asks && (
-                <Dialog
-                    title="Run every command?"
-                    onClose={() => answer(false)}
-                    keep="Keep the protection"
-                    goOn="Run every command"
-                    danger
-                    onGoOn={() => answer(true)}
-                >
-                    <p>
-                        Zizo then also runs commands that can delete your files or this system. It asks before
-                        them only under “Ask first”. What you never allow stays forbidden.
-                    </p>
-                </Dialog>
-            )}
-        </>
+        <Asking
+            button={(ask) => <Switch on={on} onChange={(wanted) => (wanted ? ask() : onChange(false))} />}
+            title="Run every command?"
+            keep="Keep the protection"
+            goOn="Run every command"
+            danger
+            onGoOn={() => onChange(true)}
+        >
+            <p>
+                Zizo then also runs commands that can delete your files or this system. It asks before them
+                only under “Ask first”. What you never allow stays forbidden.
+            </p>
+        </Asking>
     );
 }
 

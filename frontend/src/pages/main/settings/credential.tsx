@@ -1,10 +1,10 @@
 import "./credential.css";
 
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 
 import { Button } from "../../../ui/button";
 import { CopyButton } from "../../../ui/copy";
-import { Dialog } from "../../../ui/dialog";
+import { Asking } from "../../../ui/dialog";
 
 // What the user takes over into another program.
 export function Credential({ text, shown = text }: { text: string; shown?: string }) {
@@ -26,28 +26,19 @@ export function Renew({
     onRenew: () => void;
     children: ReactNode;
 }) {
-    const [asks, setAsks] = useState(false);
-    const close = () => setAsks(false);
-    const renew = () => {
-        close();
-        onRenew();
-    };
     return (
-        <>
-            <Button kind="line" onClick={() => setAsks(true)}>
-                New {what}
-            </Button>
-            {asks && (
-                <Dialog
-                    title={`Make a new ${what}?`}
-                    keep="Keep it"
-                    goOn={`Make a new ${what}`}
-                    onClose={close}
-                    onGoOn={renew}
-                >
-                    <p>{children}</p>
-                </Dialog>
+        <Asking
+            button={(ask) => (
+                <Button kind="line" onClick={ask}>
+                    New {what}
+                </Button>
             )}
-        </>
+            title={`Make a new ${what}?`}
+            keep="Keep it"
+            goOn={`Make a new ${what}`}
+            onGoOn={onRenew}
+        >
+            <p>{children}</p>
+        </Asking>
     );
 }

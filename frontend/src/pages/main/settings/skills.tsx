@@ -5,7 +5,7 @@ import type { Skill } from "../../../native/records";
 import { invoke } from "../../../native/shell";
 import { Button } from "../../../ui/button";
 import { Field } from "../../../ui/controls";
-import { Dialog } from "../../../ui/dialog";
+import { Asking } from "../../../ui/dialog";
 import { tell, tellFailure } from "../../../ui/notices";
 import { remembered } from "../../../ui/remembered";
 import type { SettingRow } from "../../../ui/setting";
@@ -66,29 +66,21 @@ function SkillEditor({ written }: { written: Draft }) {
 }
 
 function DeleteSkill({ name }: { name: string }) {
-    const [asks, setAsks] = useState(false);
-    const remove = () => {
-        setAsks(false);
-        invoke("skill_delete", { name }).then(load, tellFailure);
-    };
     return (
-        <>
-            <Button danger aria-label={`Delete ${name}`} onClick={() => setAsks(true)}>
-                Delete
-            </Button>
-            {asks && (
-                <Dialog
-                    title={`Delete ${name}?`}
-                    keep="Keep it"
-                    goOn="Delete skill"
-                    danger
-                    onClose={() => setAsks(false)}
-                    onGoOn={remove}
-                >
-                    <p>Its steps, and all else in its folder, are gone for good.</p>
-                </Dialog>
+        <Asking
+            button={(ask) => (
+                <Button danger aria-label={`Delete ${name}`} onClick={ask}>
+                    Delete
+                </Button>
             )}
-        </>
+            title={`Delete ${name}?`}
+            keep="Keep it"
+            goOn="Delete skill"
+            danger
+            onGoOn={() => void invoke("skill_delete", { name }).then(load, tellFailure)}
+        >
+            <p>Its steps, and all else in its folder, are gone for good.</p>
+        </Asking>
     );
 }
 

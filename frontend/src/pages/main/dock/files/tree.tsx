@@ -209,10 +209,7 @@ export function Tree({ opened, setOpen, noteFor, naming, setNaming, chosen, choo
                     goOn="Move to trash"
                     danger
                     onClose={() => setDoomed(undefined)}
-                    onGoOn={() => {
-                        setDoomed(undefined);
-                        moveToTrash(doomed).catch(tellFailure);
-                    }}
+                    onGoOn={() => void moveToTrash(doomed).catch(tellFailure)}
                 >
                     <p>
                         {doomed.is_dir && "All that is in it goes along. "}The file manager can bring it back.

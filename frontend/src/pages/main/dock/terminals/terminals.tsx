@@ -117,10 +117,7 @@ export function Terminals({ folder, shown }: { folder: string; shown: boolean })
                     goOn="End it and close"
                     danger
                     onClose={() => setClosing(undefined)}
-                    onGoOn={() => {
-                        setClosing(undefined);
-                        closeSession(closing);
-                    }}
+                    onGoOn={() => closeSession(closing)}
                 >
                     <p>A program is still running in it.</p>
                 </Dialog>

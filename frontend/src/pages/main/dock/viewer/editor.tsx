@@ -1,7 +1,7 @@
 import "./editor.css";
 
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { createPortal, flushSync } from "react-dom";
+import { createPortal } from "react-dom";
 
 import { invoke, sentence } from "../../../../native/shell";
 import { Button } from "../../../../ui/button";
@@ -17,10 +17,6 @@ function OvertakenDialog({ edited }: { edited: EditedText }) {
     const found = edited.overtaken.use();
     if (!found) return null;
     const { unreadable } = found;
-    const answer = (action: () => unknown) => () => {
-        flushSync(() => edited.overtaken.set(null));
-        action();
-    };
     // Saving can be asked for while the editor is hidden.
     return createPortal(
         <Dialog
@@ -28,13 +24,11 @@ function OvertakenDialog({ edited }: { edited: EditedText }) {
             keep="Keep editing"
             goOn="Overwrite"
             danger
-            onClose={answer(() => edited.focus())}
-            onGoOn={answer(() => edited.save(true))}
-            otherwise={
-                <Button danger onClick={answer(() => edited.discard())}>
-                    Discard mine
-                </Button>
-            }
+            otherwise="Discard mine"
+            onClose={() => edited.overtaken.set(null)}
+            onKeep={() => edited.focus()}
+            onGoOn={() => void edited.save(true)}
+            onOtherwise={() => edited.discard()}
         >
             {unreadable && <p>{unreadable}</p>}
             <p>
@@ -50,17 +44,14 @@ function OvertakenDialog({ edited }: { edited: EditedText }) {
 function EncodingDialog({ edited }: { edited: EditedText }) {
     const why = edited.lacking.use();
     if (!why) return null;
-    const answer = (action: () => unknown) => () => {
-        flushSync(() => edited.lacking.set(null));
-        action();
-    };
     return createPortal(
         <Dialog
             title={`Save ${edited.name} as UTF-8?`}
             keep="Keep editing"
             goOn="Save as UTF-8"
-            onClose={answer(() => edited.focus())}
-            onGoOn={answer(() => edited.saveAsUtf8())}
+            onClose={() => edited.lacking.set(null)}
+            onKeep={() => edited.focus()}
+            onGoOn={() => void edited.saveAsUtf8()}
         >
             <p>{why}</p>
         </Dialog>,

@@ -1,7 +1,4 @@
-import { flushSync } from "react-dom";
-
 import { invoke } from "../../../../native/shell";
-import { Button } from "../../../../ui/button";
 import { Dialog } from "../../../../ui/dialog";
 import { Store } from "../../../../ui/store";
 
@@ -29,35 +26,21 @@ export function afterSaving(goOn: () => void) {
 export function UnsavedDialog() {
     const [goOn, text] = [waitsForSaving.use(), unsaved.use()];
     if (!goOn || !text) return null;
-    const close = () => waitsForSaving.set(null);
-    const keepEditing = () => {
-        flushSync(close);
-        // In the list of files his next words would be keys.
-        if (document.activeElement?.closest(".dock")) text.focus();
-    };
     return (
         <Dialog
             title={`Save the changes to ${text.name}?`}
             keep="Keep editing"
             goOn="Save"
-            onClose={keepEditing}
-            onGoOn={() => {
-                close();
-                // A slow folder may answer when the user has long turned to something else.
-                void text.save().then((saved) => saved && wantedLast === goOn && goOn());
+            otherwise="Discard changes"
+            onClose={() => waitsForSaving.set(null)}
+            // In the list of files his next words would be keys.
+            onKeep={() => document.activeElement?.closest(".dock") && text.focus()}
+            // A slow folder may answer when the user has long turned to something else.
+            onGoOn={() => void text.save().then((saved) => saved && wantedLast === goOn && goOn())}
+            onOtherwise={() => {
+                text.discard();
+                goOn();
             }}
-            otherwise={
-                <Button
-                    danger
-                    onClick={() => {
-                        close();
-                        text.discard();
-                        goOn();
-                    }}
-                >
-                    Discard changes
-                </Button>
-            }
         >
             <p>They are not in the file yet.</p>
         </Dialog>
