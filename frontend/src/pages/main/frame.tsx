@@ -10,6 +10,7 @@ import { Notices, tell } from "../../ui/notices";
 import { shortcutKey } from "../../ui/shortcut";
 import { followTheme, noteDesktopTheme } from "../../ui/theme";
 import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
+import { useWindowEvent } from "../../ui/window-event";
 import { acceptChange, startSession } from "./account/session";
 import { explainScreen } from "./chat/explain";
 import { openSaved, useFollowedConversations } from "./chat/saved";
@@ -63,26 +64,22 @@ function SideBar({ shown }: { shown: View }) {
 }
 
 function useKeys(shown: Tab | undefined) {
-    useEffect(() => {
-        const keys: Record<string, () => void> = {
-            n: newChat,
-            q: quit,
-            w: () => shown && leaveTab(shown.id),
-            Tab: () => stepTab(1),
-            PageDown: () => stepTab(1),
-            PageUp: () => stepTab(-1),
-        };
-        const press = (event: KeyboardEvent) => {
-            if (!event.ctrlKey || event.altKey) return;
-            const key = shortcutKey(event);
-            const action = event.shiftKey ? key === "Tab" && (() => stepTab(-1)) : keys[key];
-            if (!action) return;
-            event.preventDefault();
-            action();
-        };
-        addEventListener("keydown", press);
-        return () => removeEventListener("keydown", press);
-    }, [shown]);
+    const keys: Record<string, () => void> = {
+        n: newChat,
+        q: quit,
+        w: () => shown && leaveTab(shown.id),
+        Tab: () => stepTab(1),
+        PageDown: () => stepTab(1),
+        PageUp: () => stepTab(-1),
+    };
+    useWindowEvent("keydown", (event) => {
+        if (!event.ctrlKey || event.altKey) return;
+        const key = shortcutKey(event);
+        const action = event.shiftKey ? key === "Tab" && (() => stepTab(-1)) : keys[key];
+        if (!action) return;
+        event.preventDefault();
+        action();
+    });
 }
 
 // The key that has led to a view may have gone with the side bar. The next Tab then goes on in the view.

@@ -8,6 +8,7 @@ import { IconButton } from "../../ui/button";
 import { Zizo } from "../../ui/character";
 import { Notices } from "../../ui/notices";
 import { Setting } from "../../ui/setting";
+import { useWindowEvent } from "../../ui/window-event";
 import { WindowTitle } from "../../ui/window-title";
 import { Approvals } from "./approvals";
 import { Composer } from "./composer";
@@ -132,22 +133,15 @@ export function AskBox({ opened }: { opened: number | null }) {
         if (shown === "thread" && waiting.length === 0) field.current!.focus();
     }, [underWay, shown === "thread", waiting.length === 0, isEmpty]);
     // Whoever begins to write means the field. At an approval, the blank after the first word would allow it.
-    useEffect(() => {
-        const write = ({ key, ctrlKey, altKey }: KeyboardEvent) =>
-            /^\S$/u.test(key) && !ctrlKey && !altKey && field.current!.focus();
-        addEventListener("keydown", write);
-        return () => removeEventListener("keydown", write);
-    }, []);
-    useEffect(() => {
-        const escape = ({ key, repeat, isComposing, defaultPrevented }: KeyboardEvent) => {
-            if (key !== "Escape" || repeat || isComposing || defaultPrevented) return;
-            if (waiting[0]) void answer(waiting[0], false);
-            else if (shown !== "thread") show("thread");
-            else if (underWay) stopTask();
-            else close();
-        };
-        addEventListener("keydown", escape);
-        return () => removeEventListener("keydown", escape);
+    useWindowEvent("keydown", ({ key, ctrlKey, altKey }) => {
+        if (/^\S$/u.test(key) && !ctrlKey && !altKey) field.current!.focus();
+    });
+    useWindowEvent("keydown", ({ key, repeat, isComposing, defaultPrevented }) => {
+        if (key !== "Escape" || repeat || isComposing || defaultPrevented) return;
+        if (waiting[0]) void answer(waiting[0], false);
+        else if (shown !== "thread") show("thread");
+        else if (underWay) stopTask();
+        else close();
     });
 
     return (

@@ -1,5 +1,4 @@
-import { useEffect } from "react";
-
+import { useWindowEvent } from "../../ui/window-event";
 import { isOpen } from "./face";
 import { attached, including } from "./mentions";
 import { ask, busy } from "./thread";
@@ -29,16 +28,12 @@ function take({ label, prompt }: (typeof actions)[number]) {
 
 // With Alt, since a question may well begin with a digit. They hold also when the keypad has made way for answers.
 export function useActionKeys() {
-    useEffect(() => {
-        const press = (event: KeyboardEvent) => {
-            const action = actions[Number(/^Digit(\d)$/.exec(event.code)?.[1]) - 1];
-            if (!action || !event.altKey || event.ctrlKey || !isOpen()) return;
-            event.preventDefault();
-            if (!busy.get()) take(action);
-        };
-        addEventListener("keydown", press);
-        return () => removeEventListener("keydown", press);
-    }, []);
+    useWindowEvent("keydown", (event) => {
+        const action = actions[Number(/^Digit(\d)$/.exec(event.code)?.[1]) - 1];
+        if (!action || !event.altKey || event.ctrlKey || !isOpen()) return;
+        event.preventDefault();
+        if (!busy.get()) take(action);
+    });
 }
 
 // What one mostly wants of a window.

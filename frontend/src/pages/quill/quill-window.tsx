@@ -11,6 +11,7 @@ import { Keys } from "../../ui/controls";
 import { useCopy } from "../../ui/copy";
 import { Lamp } from "../../ui/marks";
 import { ResizeEdges, useMaximized, WindowKeys } from "../../ui/window";
+import { useWindowEvent } from "../../ui/window-event";
 import { WindowTitle } from "../../ui/window-title";
 import { autofixable } from "../../writing/issue";
 import { writingSettings } from "../../writing/settings";
@@ -28,16 +29,15 @@ export function QuillWindow({ draft }: { draft: Draft }) {
     });
     useEffect(() => {
         invoke("quill_pending").then((capture) => capture && draft.load(capture), draft.fail);
-        const onKey = (event: KeyboardEvent) => {
-            if (event.isComposing) return;
-            if (event.key === "Escape") draft.hide();
-            else if (event.key === "Enter" && event.ctrlKey) void draft.apply();
-            else return;
-            event.preventDefault();
-        };
-        addEventListener("keydown", onKey, true);
-        return () => removeEventListener("keydown", onKey, true);
     }, [draft]);
+    const onKey = (event: KeyboardEvent) => {
+        if (event.isComposing) return;
+        if (event.key === "Escape") draft.hide();
+        else if (event.key === "Enter" && event.ctrlKey) void draft.apply();
+        else return;
+        event.preventDefault();
+    };
+    useWindowEvent("keydown", onKey, true);
 
     return (
         <div className="window quill">

@@ -4,6 +4,8 @@ import { isCovered } from "../../../ui/covered";
 // nowhere to be, since an editor or a button has gone, is meant for the chat only if he was there.
 let inDock = false;
 export const isInDock = (): boolean => inDock && document.querySelector(".dock:not([hidden])") !== null;
+export const hasNoPlace = (target: EventTarget | null = document.activeElement): boolean =>
+    target === document.body && !isInDock();
 
 for (const turn of ["focusin", "pointerdown"])
     addEventListener(

@@ -7,6 +7,7 @@ import { Button } from "../../../ui/button";
 import { Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
 import { shortcutKey } from "../../../ui/shortcut";
+import { useWindowEvent } from "../../../ui/window-event";
 import { SignIn } from "../account/sign-in";
 import { signIn, useSession } from "../account/session";
 import { type Tab, useTabs } from "../tabs";
@@ -14,7 +15,7 @@ import { useFollow } from "../run/follow";
 import { TaskComposer } from "../run/task-composer";
 import { attachPath } from "./attachments";
 import { type Conversation, conversationOf, isUnderWay } from "./conversation";
-import { isInDock } from "./keyboard";
+import { hasNoPlace } from "./keyboard";
 import { useSaved } from "./saved";
 import { Starts } from "./starts";
 import { turnsAtTheEnd, TurnView } from "./turn";
@@ -66,32 +67,28 @@ function Earlier({ conversation }: { conversation: Conversation }) {
 
 // Above all a question's "Allow": the first blank of a sentence would press it.
 const takesNoText = ".turn *, .question *, .tools *, .side .item, .tab";
-const hasNoPlace = (target: EventTarget | null) => target === document.body && !isInDock();
 
 // The keyboard stays in the field and reads on from there. What is typed where it means nothing goes there.
 function useKeys(list: RefObject<HTMLElement | null>, shown: boolean, signedIn: boolean | undefined) {
+    const talk = () => list.current!.closest(".talk")!;
+    const field = () => talk().querySelector<HTMLElement>(".composer textarea")!;
     useEffect(() => {
+        if (shown && hasNoPlace()) field().focus(); // the key to sign in has gone
+    }, [shown, signedIn]);
+    useWindowEvent("keydown", (event) => {
         if (!shown) return;
-        const talk = list.current!.closest(".talk")!;
-        const field = talk.querySelector<HTMLElement>(".composer textarea")!;
-        const scroll = list.current!.parentElement!;
-        if (hasNoPlace(document.activeElement)) field.focus(); // the key to sign in has gone
-
-        const onKeyDown = (event: KeyboardEvent) => {
-            const { key, target, ctrlKey } = event;
-            const by = { PageUp: -1, PageDown: 1 }[key];
-            const isTyped = ctrlKey ? shortcutKey(event) === "v" : key.length === 1 && key !== " "; // that one presses keys
-            const sends = target === field && key === "Enter" && !event.shiftKey && !event.isComposing;
-            if (isTyped && (hasNoPlace(target) || (target as Element).matches(takesNoText))) field.focus();
-            if (sends && signedIn === false) void signIn();
-            if (by && !ctrlKey && (target === document.body || talk.contains(target as Node))) {
-                event.preventDefault();
-                scroll.scrollBy({ top: by * 0.9 * scroll.clientHeight });
-            }
-        };
-        addEventListener("keydown", onKeyDown);
-        return () => removeEventListener("keydown", onKeyDown);
-    }, [list, shown, signedIn]);
+        const { key, target, ctrlKey } = event;
+        const by = { PageUp: -1, PageDown: 1 }[key];
+        const isTyped = ctrlKey ? shortcutKey(event) === "v" : key.length === 1 && key !== " "; // that one presses keys
+        const sends = target === field() && key === "Enter" && !event.shiftKey && !event.isComposing;
+        if (isTyped && (hasNoPlace(target) || (target as Element).matches(takesNoText))) field().focus();
+        if (sends && signedIn === false) void signIn();
+        if (by && !ctrlKey && (target === document.body || talk().contains(target as Node))) {
+            event.preventDefault();
+            const scroll = list.current!.parentElement!;
+            scroll.scrollBy({ top: by * 0.9 * scroll.clientHeight });
+        }
+    });
 }
 
 // One conversation.

@@ -5,6 +5,7 @@ import { conversationTitle } from "../../../content/asked";
 import { Field } from "../../../ui/controls";
 import { shortcutKey } from "../../../ui/shortcut";
 import { Store } from "../../../ui/store";
+import { useWindowEvent } from "../../../ui/window-event";
 import { openConversation } from "../open";
 import { type Choose, Conversations, walk } from "./conversations";
 import { useAllSaved } from "./saved";
@@ -85,15 +86,11 @@ function SearchDialog({ name, choose }: Purpose) {
 
 // All saved chats in one list, also where the side bar has no room for them.
 export function SearchChats() {
-    useEffect(() => {
-        const press = (event: globalThis.KeyboardEvent) => {
-            if (!event.ctrlKey || event.altKey || event.shiftKey || shortcutKey(event) !== "k") return;
-            event.preventDefault();
-            searchChats();
-        };
-        addEventListener("keydown", press);
-        return () => removeEventListener("keydown", press);
-    }, []);
+    useWindowEvent("keydown", (event) => {
+        if (!event.ctrlKey || event.altKey || event.shiftKey || shortcutKey(event) !== "k") return;
+        event.preventDefault();
+        searchChats();
+    });
     const purpose = open.use();
     return purpose && <SearchDialog {...purpose} />;
 }

@@ -5,6 +5,8 @@ import { type KeyboardEvent, useEffect, useState } from "react";
 import { invoke } from "../../../native/shell";
 import { useEvent } from "../../../native/use-event";
 import { tellFailure } from "../../../ui/notices";
+import { remembered } from "../../../ui/remembered";
+import { useWindowEvent } from "../../../ui/window-event";
 import { activeProject } from "../projects/projects";
 import { shownTab, watchTabs } from "../tabs";
 import { Changes } from "./changes/changes";
@@ -12,7 +14,6 @@ import { useRepository } from "./changes/repository";
 import { Files } from "./files/files";
 import { lookAgain, lookAgainSoon } from "./fresh";
 import { dockOpen, narrowWindow } from "./open";
-import { remembered } from "../../../ui/remembered";
 import { enlarged } from "./section";
 import { Terminals } from "./terminals/terminals";
 import { Viewer } from "./viewer/viewer";
@@ -84,10 +85,7 @@ export default function Dock({ shown }: { shown: boolean }) {
         kind === "done" || end || wrote ? lookAgain() : lookAgainSoon(),
     );
     useEffect(makeRoomForAnotherTab, []);
-    useEffect(() => {
-        addEventListener("focus", lookAgain);
-        return () => removeEventListener("focus", lookAgain);
-    }, []);
+    useWindowEvent("focus", lookAgain);
 
     return (
         <aside

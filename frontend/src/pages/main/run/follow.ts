@@ -4,7 +4,7 @@ import { focusQuestion } from "../../../run/question";
 import type { Run } from "../../../run/run";
 import { questions } from "../../../run/runs";
 import type { Store } from "../../../ui/store";
-import { isInDock } from "../chat/keyboard";
+import { hasNoPlace } from "../chat/keyboard";
 import { runOf } from "../tabs";
 
 // While a run tells more and more, the end of the conversation stays in sight for whoever was looking at it; of a plan
@@ -44,7 +44,6 @@ function useQuestionFirst(list: RefObject<HTMLElement | null>, tab: number, show
     useEffect(() => {
         if (!shown) return;
         const talk = list.current!.closest(".talk")!;
-        const hasNoPlace = () => document.activeElement === document.body && !isInDock();
         list.current!.querySelector("[role=alertdialog]")?.scrollIntoView({ block: "nearest" });
         if (asked && (hasNoPlace() || talk.contains(document.activeElement))) focusQuestion(list.current!);
         if (hasNoPlace()) talk.querySelector("textarea")!.focus();

@@ -1,7 +1,7 @@
 import { ArrowLeft } from "lucide-react";
-import { useEffect } from "react";
 
 import { Item } from "../../../ui/list";
+import { useWindowEvent } from "../../../ui/window-event";
 import { showChats } from "../open";
 import { search, section } from "./place";
 import { SearchSettings } from "./search";
@@ -11,15 +11,11 @@ export default function SettingsSide() {
     const searched = search.use();
     const current = section.use();
 
-    useEffect(() => {
-        const press = (event: KeyboardEvent) => {
-            if (event.key !== "Escape" || event.defaultPrevented) return;
-            if (search.get()) search.set("");
-            else showChats();
-        };
-        addEventListener("keydown", press);
-        return () => removeEventListener("keydown", press);
-    }, []);
+    useWindowEvent("keydown", (event) => {
+        if (event.key !== "Escape" || event.defaultPrevented) return;
+        if (search.get()) search.set("");
+        else showChats();
+    });
 
     return (
         <>
