@@ -1,5 +1,6 @@
 import type { MeetingMode, MeetingStatus, TranscriptEntry } from "../native/meeting-records";
 import { invoke, listen, sentence } from "../native/shell";
+import { keepText, keptText } from "../ui/kept-text";
 import { Store } from "../ui/store";
 import { followAnswers, replaceAnswers } from "./answers";
 
@@ -108,14 +109,10 @@ const setupKey = "vedid-av-call-setup";
 // As the user had it the last time, in either window.
 export function lastSetup(): CallSetup {
     const usual: CallSetup = { mode: "meeting", captureMic: true, captureSystem: true, showBar: true };
-    try {
-        return { ...usual, ...JSON.parse(localStorage.getItem(setupKey) ?? "{}") };
-    } catch {
-        return usual;
-    }
+    return { ...usual, ...JSON.parse(keptText(setupKey) ?? "{}") };
 }
 
-export const keepSetup = (setup: CallSetup) => localStorage.setItem(setupKey, JSON.stringify(setup));
+export const keepSetup = (setup: CallSetup) => keepText(setupKey, JSON.stringify(setup));
 
 async function during(what: "starting" | "stopping", work: Promise<unknown>) {
     change.set(what);

@@ -1,3 +1,4 @@
+import { keepText } from "../../ui/kept-text";
 import { Store } from "../../ui/store";
 
 // How the Lens looks. It and the settings of the main window both change this, and the other one follows at once.
@@ -28,11 +29,7 @@ class Kept<Value extends object> extends Store<Value> {
 
     change(change: Partial<Value>) {
         this.set({ ...this.get(), ...change });
-        try {
-            localStorage.setItem(this.key, JSON.stringify(this.get()));
-        } catch {
-            // It holds until the program ends.
-        }
+        keepText(this.key, JSON.stringify(this.get()));
     }
 
     private load() {

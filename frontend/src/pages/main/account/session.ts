@@ -1,5 +1,6 @@
 import type { AuthChange, AuthState } from "../../../native/records";
 import { invoke, listen, sentence } from "../../../native/shell";
+import { keepText, keptText } from "../../../ui/kept-text";
 import { tellFailure } from "../../../ui/notices";
 import { Store } from "../../../ui/store";
 
@@ -16,12 +17,8 @@ export const useSession = (): AuthState | null => session.use();
 export const useSigningIn = (): SigningIn => signingIn.use();
 
 // Whose chats are open; he may come back to them after his session has ended.
-export const owner = new Store(localStorage.getItem(key));
-owner.watch(() => {
-    const id = owner.get();
-    if (id === null) localStorage.removeItem(key);
-    else localStorage.setItem(key, id);
-});
+export const owner = new Store(keptText(key));
+owner.watch(() => keepText(key, owner.get()));
 
 export function accept(state: AuthState) {
     if (state.signed_in && state.user) owner.set(state.user.id);

@@ -1,38 +1,29 @@
+import { keepText, keptText } from "../../../ui/kept-text";
 import { Store } from "../../../ui/store";
 
 // A project is a folder that the user works in. All windows read these; the main window changes them.
 const activeKey = "vedid-av-active-project";
 const allKey = "vedid-av-projects";
 
-function stored(): string[] {
-    try {
-        const folders: unknown = JSON.parse(localStorage.getItem(allKey) ?? "[]");
-        return Array.isArray(folders) ? folders.filter((folder) => typeof folder === "string") : [];
-    } catch {
-        return [];
-    }
-}
+const stored = () => JSON.parse(keptText(allKey) ?? "[]") as string[];
 
 export const projects = new Store<readonly string[]>(stored()); // the one used last comes first
-export const activeProject = new Store<string | null>(localStorage.getItem(activeKey) || null);
+export const activeProject = new Store(keptText(activeKey));
 
 addEventListener("storage", ({ key }) => {
     if (key === allKey) projects.set(stored());
-    if (key === activeKey) activeProject.set(localStorage.getItem(activeKey) || null);
+    if (key === activeKey) activeProject.set(keptText(activeKey));
 });
 
 function keep(folders: readonly string[]) {
-    localStorage.setItem(allKey, JSON.stringify(folders));
+    keepText(allKey, JSON.stringify(folders));
     projects.set(folders);
 }
 
 export function chooseProject(folder: string | null) {
-    if (folder === null) localStorage.removeItem(activeKey);
-    else {
-        localStorage.setItem(activeKey, folder);
-        if (projects.get()[0] !== folder)
-            keep([folder, ...projects.get().filter((other) => other !== folder)]);
-    }
+    keepText(activeKey, folder);
+    if (folder !== null && projects.get()[0] !== folder)
+        keep([folder, ...projects.get().filter((other) => other !== folder)]);
     activeProject.set(folder);
 }
 

@@ -1,4 +1,5 @@
 import { invoke, listen } from "../../../native/shell";
+import { keepText, keptText } from "../../../ui/kept-text";
 import { Store } from "../../../ui/store";
 import { leave } from "../run/quit";
 
@@ -34,30 +35,14 @@ export const update = new Store<Update>({
     manualOnly: false,
     downloaded: 0,
     installKind: "",
-    dismissed: stored(dismissedKey),
-    autoCheck: stored(autoCheckKey) !== "off",
+    dismissed: keptText(dismissedKey),
+    autoCheck: keptText(autoCheckKey) !== "off",
 });
 let held = false; // the updater has an offer that it can install
 let lastCheck = 0;
 
 function change(changed: Partial<Update>) {
     update.set({ ...update.get(), ...changed });
-}
-
-function stored(key: string): string | null {
-    try {
-        return localStorage.getItem(key);
-    } catch {
-        return null;
-    }
-}
-
-function store(key: string, value: string) {
-    try {
-        localStorage.setItem(key, value);
-    } catch {
-        // It holds until the program ends.
-    }
 }
 
 function reason(failure: unknown): string {
@@ -162,13 +147,13 @@ export function openDownloadPage() {
 export function dismiss() {
     const { version, phase } = update.get();
     if (!version) return;
-    store(dismissedKey, version);
+    keepText(dismissedKey, version);
     // A failure would keep the banner up.
     change({ dismissed: version, phase: phase === "error" ? "available" : phase });
 }
 
 export function setAutoCheck(on: boolean) {
-    store(autoCheckKey, on ? "on" : "off");
+    keepText(autoCheckKey, on ? "on" : "off");
     change({ autoCheck: on });
     if (on) void check("automatic");
 }

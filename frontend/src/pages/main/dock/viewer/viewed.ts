@@ -12,16 +12,8 @@ export interface Viewed {
     deleted?: boolean; // only that is left
 }
 
-// Earlier versions left it in the local storage.
-function earlierDraft(): TextDraft | null {
-    const key = "vedid-av-dock-draft";
-    const draft = JSON.parse(localStorage.getItem(key) ?? "null") as TextDraft | null;
-    localStorage.removeItem(key);
-    return draft && { ...draft, line_end: /(?<!\r)\n/.test(draft.text) ? "\n" : "\r\n" };
-}
-
 // What was typed and not saved outlasts a crash.
-const left = (await invoke("editor_draft").catch(() => null)) ?? earlierDraft();
+const left = await invoke("editor_draft").catch(() => null);
 export const draft = new Store<TextDraft | null>(left);
 // Whoever turns to another file before its editor is there is asked as well.
 const restored = (path: string): Unsaved => ({
