@@ -31,8 +31,7 @@ Result<Json> backend_account_request(const UserSession& user, const std::string&
     if (std::ranges::find(methods, method) == std::end(methods)) return fail("Unsupported method");
     const HttpResponse response =
         TRY(user.send({.method = method, .path = path, .body = body, .limit = 12s}, stop));
-    if (!response.succeeded())
-        return refusal(response, fmt::format("Account sync failed ({})", response.status));
+    TRY(check_success(response, "Account sync failed"));
     return read_reply(response, "Failed to parse account response: ");
 }
 
@@ -70,8 +69,7 @@ Result<bool> backend_link_verify(const UserSession& user, const std::string& non
     const Json body = {{"nonce", nonce}, {"exp", exp}, {"proof", proof}};
     const HttpResponse response =
         TRY(user.send({.path = "/api/auth/link/verify", .body = body, .limit = 8s}, stop));
-    if (!response.succeeded())
-        return refusal(response, fmt::format("Couldn't check the browser's account ({})", response.status));
+    TRY(check_success(response, "Couldn't check the browser's account"));
     const Json reply = TRY(read_reply(response, ""));
     return bool_member(reply, "ok") == true;
 }

@@ -148,10 +148,7 @@ Result<std::optional<LiveToken>> backend_live_token(const UserSession& user, con
         {.path = "/api/agent/live-token", .body = Json{{"promptContext", prompt_context}}, .limit = 15s},
         stop));
     if (response.status == 404 || response.status == 503) return std::nullopt;
-    if (!response.succeeded()) {
-        return refusal(response, fmt::format("Live session token failed ({}): {}", response.status,
-                                             backend_error_text(response.status, response.body)));
-    }
+    TRY(check_success(response, "Live session token failed", Reason::told));
     const Json reply = TRY(read_reply(response, "Failed to parse live token: "));
     LiveToken token{text_member(reply, "token").value_or(""), text_member(reply, "wsUrl").value_or(""),
                     text_member(reply, "model"), text_member(reply, "system")};

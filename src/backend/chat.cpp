@@ -3,8 +3,6 @@
 #include "backend/failure_texts.h"
 #include "base/text.h"
 
-#include <fmt/format.h>
-
 #include <cstdlib>
 
 namespace zizo {
@@ -23,10 +21,7 @@ Result<ChatResponse> backend_chat(const UserSession& user, const ChatRequest& re
          .signed_out = "Not signed in - open the Zuze Vuvurar window (tray icon) and sign in first.",
          .expired = "Session expired - please sign in again."},
         stop));
-    if (!response.succeeded()) {
-        return refusal(response, fmt::format("Chat failed ({}): {}", response.status,
-                                             backend_error_text(response.status, response.body)));
-    }
+    TRY(check_success(response, "Chat failed", Reason::told));
     return read_reply_as<ChatResponse>(response, "Failed to parse chat response: ");
 }
 

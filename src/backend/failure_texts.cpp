@@ -71,6 +71,13 @@ std::unexpected<Failure> refusal(const HttpResponse& response, std::string sente
     return std::unexpected(std::move(failure));
 }
 
+Result<> check_success(const HttpResponse& response, std::string_view what_failed, Reason reason) {
+    if (response.succeeded()) return {};
+    std::string sentence = fmt::format("{} ({})", what_failed, response.status);
+    if (reason == Reason::told) sentence += ": " + backend_error_text(response.status, response.body);
+    return refusal(response, std::move(sentence));
+}
+
 Result<Json> read_reply(const HttpResponse& response, std::string_view sentence) {
     auto reply = parse_json(response.body);
     if (!reply) reply.error().sentence.insert(0, sentence);

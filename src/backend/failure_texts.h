@@ -22,6 +22,10 @@ std::string backend_error_text(int status, std::string_view body);
 std::optional<std::uint64_t> seconds_asked_for(const HttpResponse& response);
 // A refusal as a failure, with its status and the wait that the server asks for.
 std::unexpected<Failure> refusal(const HttpResponse& response, std::string sentence);
+// Fails for one: "Search failed (502)", or with what the refusal says, "Chat failed (402): …".
+enum class Reason { untold, told };
+Result<> check_success(const HttpResponse& response, std::string_view what_failed,
+                       Reason reason = Reason::untold);
 
 // The body of a success. What cannot be read fails with `sentence`, which ends in ": ", and the reason.
 Result<Json> read_reply(const HttpResponse& response, std::string_view sentence);

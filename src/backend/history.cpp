@@ -36,29 +36,14 @@ std::optional<std::string> path_of(const std::string& id) {
     return "/api/history/conversations/" + percent_encode(id);
 }
 
-// One without a date would hide all others.
-template<class List>
-Result<List> read_list(HttpResponse response, std::string_view key, std::string_view sentence) {
-    if (auto list = read_reply_as<List>(response, sentence)) return list;
-    Json reply = parse_json(response.body).value_or(Json());
-    if (member(reply, key) && reply[key].is_array())
-        for (Json& one : reply[key])
-            for (const char* date : {"created_at", "updated_at"})
-                if (one.is_object() && !text_member(one, date)) one[date] = "";
-    response.body = write_json(reply);
-    return read_reply_as<List>(response, sentence);
-}
-
 } // namespace
 
 Result<std::vector<HistoryConversation>>
 backend_conversations(const UserSession& user, std::optional<std::uint32_t> limit, std::stop_token stop) {
     const HttpResponse response =
         TRY(user.send({.method = "GET", .path = "/api/history/conversations" + limit_query(limit)}, stop));
-    if (!response.succeeded())
-        return refusal(response, fmt::format("Failed to load conversations ({})", response.status));
-    return TRY(read_list<ConversationList>(response, "conversations", "Failed to parse conversations: "))
-        .conversations;
+    TRY(check_success(response, "Failed to load conversations"));
+    return TRY(read_reply_as<ConversationList>(response, "Failed to parse conversations: ")).conversations;
 }
 
 Result<std::vector<HistoryMessage>> backend_conversation_messages(const UserSession& user,
@@ -71,9 +56,8 @@ Result<std::vector<HistoryMessage>> backend_conversation_messages(const UserSess
     const HttpResponse response =
         TRY(user.send({.method = "GET", .path = *path + "/messages" + limit_query(limit)}, stop));
     if (response.status == 404) return refusal(response, not_found);
-    if (!response.succeeded())
-        return refusal(response, fmt::format("Failed to load conversation ({})", response.status));
-    return TRY(read_list<MessageList>(response, "messages", "Failed to parse messages: ")).messages;
+    TRY(check_success(response, "Failed to load conversation"));
+    return TRY(read_reply_as<MessageList>(response, "Failed to parse messages: ")).messages;
 }
 
 Result<> backend_delete_conversation(const UserSession& user, const std::string& id, std::stop_token stop) {
@@ -82,15 +66,12 @@ Result<> backend_delete_conversation(const UserSession& user, const std::string&
     if (!path) return fail(not_found);
     const HttpResponse response = TRY(user.send({.method = "DELETE", .path = *path}, stop));
     if (response.status == 404) return refusal(response, not_found);
-    if (!response.succeeded())
-        return refusal(response, fmt::format("Failed to delete conversation ({})", response.status));
-    return {};
+    return check_success(response, "Failed to delete conversation");
 }
 
 Result<Json> backend_history_stats(const UserSession& user, std::stop_token stop) {
     const HttpResponse response = TRY(user.send({.method = "GET", .path = "/api/history/stats"}, stop));
-    if (!response.succeeded())
-        return refusal(response, fmt::format("Failed to load stats ({})", response.status));
+    TRY(check_success(response, "Failed to load stats"));
     const auto reply = parse_json(response.body);
     const Json* stats = reply ? member(*reply, "stats") : nullptr;
     if (!stats) return fail("Failed to parse stats: error decoding response body");
@@ -103,8 +84,7 @@ Result<HistoryChanges> backend_history_changes(const UserSession& user,
     const std::string query = since ? "?since=" + form_encode(*since) : "";
     const HttpResponse response =
         TRY(user.send({.method = "GET", .path = "/api/history/changes" + query, .limit = 10s}, stop));
-    if (!response.succeeded())
-        return refusal(response, fmt::format("Failed to sync history ({})", response.status));
+    TRY(check_success(response, "Failed to sync history"));
     return read_reply_as<HistoryChanges>(response, "Failed to parse history changes: ");
 }
 
@@ -119,8 +99,7 @@ Result<std::string> backend_log_agent_run(const UserSession& user, const AgentLo
     const HttpResponse response = TRY(user.send(
         {.path = "/api/agent/log", .body = body, .expired = "Session expired - please sign in again."},
         stop));
-    if (!response.succeeded())
-        return refusal(response, fmt::format("Failed to log agent run ({})", response.status));
+    TRY(check_success(response, "Failed to log agent run"));
     return TRY(read_reply_as<LogReply>(response, "Failed to parse log response: ")).conversation_id;
 }
 

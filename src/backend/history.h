@@ -12,7 +12,8 @@
 namespace zizo {
 
 struct HistoryMessage {
-    std::string id, role, content, created_at;
+    std::string id, role, content;
+    std::optional<std::string> created_at;
 
     static constexpr auto fields() {
         return record(field("id", &HistoryMessage::id), field("role", &HistoryMessage::role),
@@ -24,7 +25,7 @@ struct HistoryMessage {
 struct HistoryConversation {
     std::string id;
     std::optional<std::string> title;
-    std::string created_at, updated_at;
+    std::optional<std::string> created_at, updated_at;
     std::optional<std::int64_t> message_count;
     std::optional<std::string> app, kind;
 

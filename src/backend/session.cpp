@@ -57,10 +57,7 @@ Result<AuthState> Session::sign_in_with_token(const std::string& access_token, s
     const auto before = client_.session_token();
     const HttpResponse response =
         TRY(client_.send({.path = "/api/auth/google", .body = Json{{"accessToken", access_token}}}, stop));
-    if (!response.succeeded()) {
-        return refusal(response, fmt::format("Auth failed ({}): {}", response.status,
-                                             backend_error_text(response.status, response.body)));
-    }
+    TRY(check_success(response, "Auth failed", Reason::told));
     const auto reply = TRY(read_reply_as<AuthResponse>(response, "Failed to parse auth response: "));
     if (stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
     if (client_.has_account() && client_.session_token() != before) return fail(someone_else);
@@ -70,10 +67,7 @@ Result<AuthState> Session::sign_in_with_token(const std::string& access_token, s
 Result<AuthState> Session::sign_in_with_handoff(const std::string& code, std::stop_token stop) {
     const HttpResponse response =
         TRY(client_.send({.path = "/api/auth/handoff/redeem", .body = Json{{"code", code}}}, stop));
-    if (!response.succeeded()) {
-        return refusal(response, fmt::format("Sign-in sync failed ({}): {}", response.status,
-                                             backend_error_text(response.status, response.body)));
-    }
+    TRY(check_success(response, "Sign-in sync failed", Reason::told));
     const auto reply = TRY(read_reply_as<AuthResponse>(response, "Failed to parse auth response: "));
     if (client_.has_account()) return fail(someone_else);
     return accept_session(client_, reply);
@@ -95,8 +89,7 @@ AuthState accept_session(BackendClient& client, const AuthResponse& reply) {
 
 Result<std::string> backend_create_handoff(const UserSession& user, std::stop_token stop) {
     const HttpResponse response = TRY(user.send({.path = "/api/auth/handoff"}, stop));
-    if (!response.succeeded())
-        return refusal(response, fmt::format("Couldn't share the sign-in ({})", response.status));
+    TRY(check_success(response, "Couldn't share the sign-in"));
     const auto code = text_member(TRY(read_reply(response, "")), "code");
     if (!code) return fail("Couldn't share the sign-in.");
     return *code;

@@ -4,8 +4,6 @@
 #include "base/encoding.h"
 #include "base/text.h"
 
-#include <fmt/format.h>
-
 namespace zizo {
 
 Result<std::optional<std::string>> backend_transcribe(const UserSession& user, std::string_view wav,
@@ -14,10 +12,7 @@ Result<std::optional<std::string>> backend_transcribe(const UserSession& user, s
     const HttpResponse response = TRY(user.send({.path = "/api/meeting/transcribe", .body = body}, stop));
     if (response.status == 404 || response.status == 503) return std::nullopt;
     if (response.status == 501) return refusal(response, backend_error_text(response.status, response.body));
-    if (!response.succeeded()) {
-        return refusal(response, fmt::format("Transcription failed ({}): {}", response.status,
-                                             backend_error_text(response.status, response.body)));
-    }
+    TRY(check_success(response, "Transcription failed", Reason::told));
     const Json reply = TRY(read_reply(response, "Failed to parse transcription: "));
     return std::string(trim(text_member(reply, "text").value_or("")));
 }
@@ -27,10 +22,7 @@ Result<std::optional<SttToken>> backend_stt_token(const UserSession& user, std::
         TRY(user.send({.path = "/api/meeting/stt-token", .body = Json::object()}, stop));
     if (response.status == 404 || response.status == 503) return std::nullopt;
     if (response.status == 501) return refusal(response, backend_error_text(response.status, response.body));
-    if (!response.succeeded()) {
-        return refusal(response, fmt::format("Live transcription token failed ({}): {}", response.status,
-                                             backend_error_text(response.status, response.body)));
-    }
+    TRY(check_success(response, "Live transcription token failed", Reason::told));
     const Json reply = TRY(read_reply(response, "Failed to parse token: "));
     SttToken token;
     token.token = text_member(reply, "token").value_or("");

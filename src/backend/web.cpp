@@ -11,7 +11,7 @@ Result<Json> backend_search(const UserSession& user, const std::string& query, s
                             Milliseconds limit) {
     const HttpResponse response =
         TRY(user.send({.path = "/api/agent/search", .body = Json{{"query", query}}, .limit = limit}, stop));
-    if (!response.succeeded()) return refusal(response, fmt::format("Search failed ({})", response.status));
+    TRY(check_success(response, "Search failed"));
     return read_reply(response, "Failed to parse search: ");
 }
 
@@ -19,7 +19,7 @@ Result<FetchedPage> backend_fetch_page(const UserSession& user, const std::strin
                                        std::uint32_t most_characters, std::stop_token stop) {
     const Json body = {{"url", url}, {"maxChars", most_characters}};
     const HttpResponse response = TRY(user.send({.path = "/api/agent/fetch", .body = body}, stop));
-    if (!response.succeeded()) return refusal(response, fmt::format("Fetch failed ({})", response.status));
+    TRY(check_success(response, "Fetch failed"));
     const Json reply = TRY(read_reply(response, "Failed to parse fetch: "));
     const std::string text = text_member(reply, "text").value_or("");
     if (is_blank(text)) return fail(text_member(reply, "error").value_or("Nothing readable on that page"));
