@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/folder_entries.h"
 #include "base/running_process.h"
+#include "base/text.h"
 
 #include <fmt/format.h>
 #include <sys/file.h>
@@ -16,6 +17,7 @@
 #include <random>
 #include <set>
 #include <signal.h>
+#include <span>
 #include <sstream>
 #include <thread>
 #include <vector>
@@ -107,34 +109,22 @@ std::vector<Descriptor> send_signal_to_tree(pid_t root, std::string_view mark, i
     return reached;
 }
 
-std::string socket_name(std::string_view inode) { return fmt::format("socket:[{}]", inode); }
+struct SocketTable {
+    const char* path;
+    std::string_view listens; // in the fourth field
+    std::size_t inode_field;
+};
+constexpr SocketTable network[] = {{"/proc/net/tcp", "0A", 9}, {"/proc/net/tcp6", "0A", 9}},
+                      this_machine[] = {{"/proc/net/unix", "00010000", 6}};
 
 // As a process's descriptors name them: "socket:[12345]".
-std::set<std::string> listening_sockets() {
-    constexpr std::string_view listens = "0A";
+std::set<std::string> listening_sockets(std::span<const SocketTable> tables) {
     std::set<std::string> sockets;
-    for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {
-        std::istringstream lines(read_file(table).value_or(""));
-        for (std::string line; std::getline(lines, line);) {
-            std::istringstream fields(line);
-            std::string number, local, remote, state, queues, timer, retries, user, timeout, inode;
-            fields >> number >> local >> remote >> state >> queues >> timer >> retries >> user >> timeout >>
-                inode;
-            if (fields && state == listens) sockets.insert(socket_name(inode));
-        }
-    }
-    return sockets;
-}
-
-std::set<std::string> listening_local_sockets() {
-    constexpr std::string_view accepts = "00010000";
-    std::set<std::string> sockets;
-    std::istringstream lines(read_file("/proc/net/unix").value_or(""));
-    for (std::string line; std::getline(lines, line);) {
-        std::istringstream fields(line);
-        std::string number, uses, protocol, flags, type, state, inode;
-        fields >> number >> uses >> protocol >> flags >> type >> state >> inode;
-        if (fields && flags == accepts) sockets.insert(socket_name(inode));
+    for (const auto& [path, listens, inode_field] : tables) {
+        const std::string table = read_file(path).value_or("");
+        for (const std::string_view line : split_lines(table))
+            if (const auto fields = split_words(line); fields.size() > inode_field && fields[3] == listens)
+                sockets.insert(fmt::format("socket:[{}]", fields[inode_field]));
     }
     return sockets;
 }
@@ -197,7 +187,7 @@ bool end_process_tree(pid_t root, std::string_view mark) {
 }
 
 bool process_tree_listens(pid_t root, std::string_view mark) {
-    const auto sockets = listening_sockets();
+    const auto sockets = listening_sockets(network);
     return std::ranges::any_of(tree_members(root, mark),
                                [&](const RunningProcess& process) { return has_open(process.id, sockets); });
 }
@@ -229,9 +219,9 @@ std::vector<RunningTree> process_trees_with(std::string_view variable, std::stri
 }
 
 bool serves_others(const RunningTree& tree) {
-    const auto sockets = listening_sockets(), local_sockets = listening_local_sockets();
-    return std::ranges::any_of(
-        tree.processes, [&](pid_t id) { return has_open(id, sockets) || has_open(id, local_sockets); });
+    std::set<std::string> sockets = listening_sockets(network);
+    sockets.merge(listening_sockets(this_machine));
+    return std::ranges::any_of(tree.processes, [&](pid_t id) { return has_open(id, sockets); });
 }
 
 TreeNote::TreeNote(const fs::path& folder, std::string_view mark) : path_(folder / mark) {
