@@ -21,37 +21,33 @@ using namespace std::string_view_literals;
 
 namespace {
 
-// ---- Alphabets
+// ---- Alphabets: their letters beyond ASCII
 
-struct Alphabet {
-    std::u32string_view letters; // beyond ASCII
-    std::string_view strangers;  // letters that its language hardly uses
-    std::string_view usual = ""; // that no line lacks
-};
+using Alphabet = std::u32string_view;
 
 constexpr Alphabet western[] = {
-    {U"äöüß", ""},              // German
-    {U"àâæçéèêëîïôœùûü", "kw"}, // French
-    {U"áéíñóúü¿¡", "kw"},       // Spanish
-    {U"àèéìòóùî", "jk"},        // Italian
-    {U"áâãàçéêíóôõúü", "kwy"},  // Portuguese
-    {U"àçèéíïòóúü", "kwy"},     // Catalan
-    {U"ñç", ""},                // Basque
-    {U"ëïéèêöüáóôç", "qx"},     // Dutch, Afrikaans
-    {U"æøåéòóô", "qxz"},        // Danish, Norwegian
-    {U"åäöéà", "qwz"},          // Swedish, Finnish
-    {U"áðéíóúýþæö", "cqwz"},    // Icelandic
-    {U"äöõüšž", "cqwxy"},       // Estonian
+    U"äöüß",            // German
+    U"àâæçéèêëîïôœùûü", // French
+    U"áéíñóúü¿¡",       // Spanish
+    U"àèéìòóùî",        // Italian
+    U"áâãàçéêíóôõúü",   // Portuguese
+    U"àçèéíïòóúü",      // Catalan
+    U"ñç",              // Basque
+    U"ëïéèêöüáóôç",     // Dutch, Afrikaans
+    U"æøåéòóô",         // Danish, Norwegian
+    U"åäöéà",           // Swedish, Finnish
+    U"áðéíóúýþæö",      // Icelandic
+    U"äöõüšž",          // Estonian
 };
 constexpr Alphabet central_european[] = {
-    {U"ąćęłńóśźż", "qvx", "z"},       // Polish
-    {U"áčďéěíňóřšťúůýž", "qwx", "k"}, // Czech
-    {U"áäčďéíľňóôšťúýž", "qwx", "k"}, // Slovak
-    {U"áéíóöőúüű", "qwx", "z"},       // Hungarian
-    {U"ăâîşţ", "kqwy"},               // Romanian
-    {U"čšžćđ", "qwxy", "jk"},         // Slovenian, Croatian
+    U"ąćęłńóśźż",       // Polish
+    U"áčďéěíňóřšťúůýž", // Czech
+    U"áäčďéíľňóôšťúýž", // Slovak
+    U"áéíóöőúüű",       // Hungarian
+    U"ăâîşţ",           // Romanian
+    U"čšžćđ",           // Slovenian, Croatian
 };
-constexpr Alphabet turkish[] = {{U"çğıöşüâîûi", "jqwx"}};
+constexpr Alphabet turkish[] = {U"çğıöşüâîûi"};
 
 // ---- How well a reading fits them
 
@@ -79,19 +75,14 @@ bool is_misread_letter(std::u32string_view before, char32_t sign, char32_t after
     return is_letter(after) || (follows_letter && !is_unit);
 }
 
-double fit(std::u32string_view text, std::span<const Alphabet> alphabets) {
+std::ptrdiff_t fit(std::u32string_view text, std::span<const Alphabet> alphabets) {
     std::u32string letters;
-    std::size_t counts[26] = {}, all = 1;
-    double faults = 0;
+    std::ptrdiff_t faults = 0;
     for (std::size_t at = 0; at < text.size(); ++at) {
         const char32_t character = text[at], before = at > 0 ? text[at - 1] : U' ',
                        after = at + 1 < text.size() ? text[at + 1] : U' ';
-        if (character < 0x80) {
-            const char32_t letter = character | 0x20;
-            if (letter < 'a' || letter > 'z') continue;
-            ++counts[letter - 'a'];
-            ++all;
-        } else if (!is_sign(character)) {
+        if (character < 0x80) continue;
+        if (!is_sign(character)) {
             letters += lower(character);
             faults += has_wrong_case(before, character, after) ? 1 : 0;
             faults += !is_letter(before) && !is_letter(after) ? 1 : 0;
@@ -104,24 +95,15 @@ double fit(std::u32string_view text, std::span<const Alphabet> alphabets) {
             faults += is_misread_letter(text.substr(0, at), character, after) ? 1 : 0;
         }
     }
-    double best = -static_cast<double>(letters.size());
-    for (const Alphabet& alphabet : alphabets) {
-        const auto known = std::ranges::count_if(
-            letters, [&](char32_t letter) { return alphabet.letters.contains(letter); });
-        double strangers = 0;
-        for (const char letter : alphabet.strangers)
-            strangers += counts[letter - 'a'];
-        constexpr double many = 0.04; // of all letters
-        const bool lacks_usual =
-            !alphabet.usual.empty() &&
-            std::ranges::none_of(alphabet.usual, [&](char letter) { return counts[letter - 'a'] > 0; });
-        const double doubt = 0.5 * std::min(1.0, strangers / all / many) + (lacks_usual ? 0.25 : 0);
-        best = std::max(best, 2.0 * known - letters.size() - doubt * letters.size());
-    }
-    return best - faults;
+    std::ptrdiff_t known = 0;
+    for (const Alphabet alphabet : alphabets)
+        known = std::max(known, std::ranges::count_if(
+                                    letters, [&](char32_t letter) { return alphabet.contains(letter); }));
+    return 2 * known - std::ssize(letters) - faults;
 }
 
-double fit_in(std::string_view text, const std::string& character_set, std::span<const Alphabet> alphabets) {
+std::ptrdiff_t fit_in(std::string_view text, const std::string& character_set,
+                      std::span<const Alphabet> alphabets) {
     return fit(to_characters(decode_character_set(text, character_set)), alphabets);
 }
 
@@ -177,12 +159,12 @@ std::string likely_character_set(std::string_view text) {
     if (const std::string other = of_another_script(found); !other.empty()) return other;
 
     std::string best = "windows-1252";
-    const double in_western = fit_in(text, best, western);
-    double most = in_western;
+    const std::ptrdiff_t in_western = fit_in(text, best, western);
+    std::ptrdiff_t most = in_western;
     const auto consider = [&](const std::string& name, std::span<const Alphabet> alphabets,
                               bool is_detected) {
-        constexpr double clearly = 1.1;
-        const double fit = fit_in(text, name, alphabets);
+        constexpr std::ptrdiff_t clearly = 2;
+        const std::ptrdiff_t fit = fit_in(text, name, alphabets);
         if (fit < in_western + (is_detected ? 0 : clearly) || (best != "windows-1252" && fit <= most)) return;
         best = name;
         most = fit;
