@@ -1,6 +1,6 @@
 #include "chat/project_notes.h"
 
-#include "base/files.h"
+#include "base/file_names.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -14,15 +14,11 @@ constexpr std::string_view header = "# Zizo notes\n\nThings saved with the Ask Z
 
 // A project may come from a stranger, with a link to the user's key in the place of its notes.
 bool leads_astray(const fs::path& notes) {
-    const fs::path folder = notes.parent_path();
     std::error_code unknown;
-    const fs::path project = fs::canonical(folder.parent_path(), unknown) / "";
-    const auto leads_out = [&](const fs::path& path) {
-        return fs::is_symlink(path, unknown) &&
-               !(fs::canonical(path, unknown) / "").native().starts_with(project.native());
-    };
-    return leads_out(folder) || leads_out(notes) ||
-           (fs::is_symlink(notes, unknown) && fs::canonical(notes, unknown).extension() != ".md");
+    const fs::path project = fs::canonical(notes.parent_path().parent_path(), unknown),
+                   found = fs::weakly_canonical(notes, unknown);
+    const bool leads_nowhere = fs::is_symlink(found, unknown);
+    return leads_nowhere || !named_within_dir(found, project) || found.extension() != ".md";
 }
 
 } // namespace
