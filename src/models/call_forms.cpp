@@ -115,7 +115,7 @@ public:
         bool follows_a_mark = false;
         while (true) {
             const std::size_t before = at_;
-            at_ = std::min(text_.find_first_not_of(" \t\r\n,;", at_), text_.size());
+            at_ = std::min(text_.find_first_not_of(" \t\r\n,;`", at_), text_.size());
             const std::string_view mark = mark_at(rest());
             if (take_tagged(mark)) {
                 follows_a_mark = false;
@@ -139,6 +139,12 @@ private:
         found_.calls.push_back({{std::move(name), std::move(arguments)}, rest().substr(0, size), is_untyped});
         at_ += size;
         return true;
+    }
+    // Its arguments stand there.
+    bool take_with_object(std::size_t at, std::string name) {
+        const std::size_t size = end_of_brackets(rest().substr(at));
+        if (size == text_.npos) return give_up();
+        return take(at + size, std::move(name), std::string(rest().substr(at, size)));
     }
     // Up to the next mark: there may be another.
     bool give_up() {
@@ -188,16 +194,8 @@ private:
             R"((?:\s|json|```|\[CALL_ID\]\w+|\[ARGS\]|<[|｜][^<>{}]*(?:sep|argument|message|constrain)[^<>{}]*>)*(?=\{))"),
             with_keys(R"(^([\w./-]+)\s*(?=<arg_key>|</tool_call>))");
         const std::string_view head = first_characters(rest(), 200);
-        if (const auto name = with_json.find(head)) {
-            const std::size_t size = end_of_brackets(rest().substr(name->end));
-            if (size == text_.npos) return give_up();
-            take(name->end + size, std::string(*name->groups[1]),
-                 std::string(rest().substr(name->end, size)));
-            constexpr std::string_view fence = "```";
-            if (const auto after = trim_start(rest()); head.substr(0, name->end).contains(fence))
-                at_ = text_.size() - after.size() + (after.starts_with(fence) ? fence.size() : 0);
-            return true;
-        }
+        if (const auto name = with_json.find(head))
+            return take_with_object(name->end, std::string(*name->groups[1]));
         const auto name = with_keys.find(head);
         return name && take_marked(name->end, std::string(*name->groups[1]));
     }
@@ -208,10 +206,8 @@ private:
         if (!name) return false;
         const std::string called(*name->groups[1]);
         const std::size_t inside = text_.size() - trim_start(rest().substr(mark.size())).size() - at_;
-        if (!rest().substr(inside).starts_with('{')) return take_marked(mark.size(), called);
-        const std::size_t size = end_of_brackets(rest().substr(inside));
-        if (size == text_.npos) return give_up();
-        return take(inside + size, called, std::string(rest().substr(inside, size)));
+        return rest().substr(inside).starts_with('{') ? take_with_object(inside, called)
+                                                      : take_marked(mark.size(), called);
     }
 
     // <parameter=key>value</parameter> or <arg_key>key</arg_key><arg_value>value</arg_value>, again and

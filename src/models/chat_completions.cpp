@@ -152,22 +152,10 @@ std::optional<Json> object_in(std::string_view text) {
 
 // Models put fences and sentences around what should be an object.
 Json cleaned_arguments(std::string_view given) {
-    constexpr std::string_view fence = "```";
-    std::string_view text = trim(given);
-    if (text.empty()) return Json::object();
-    while (text.starts_with("```json"))
-        text.remove_prefix(7);
-    while (text.starts_with(fence))
-        text.remove_prefix(fence.size());
-    while (text.ends_with(fence))
-        text.remove_suffix(fence.size());
-    text = trim(text);
-    if (auto object = object_in(text)) return *object;
-    const std::size_t begin = text.find('{'), end = text.rfind('}');
-    if (begin != std::string_view::npos && end != std::string_view::npos && end > begin) {
-        const auto object = parse_json(text.substr(begin, end - begin + 1));
-        if (object && object->is_object()) return *object;
-    }
+    if (is_blank(given)) return Json::object();
+    const std::size_t begin = std::min(given.find('{'), given.size()), end = given.rfind('}') + 1;
+    for (const std::string_view text : {given, given.substr(begin, end - begin)})
+        if (auto object = object_in(text)) return std::move(*object);
     return {{"_unparsed_arguments", first_characters(given, 300)}};
 }
 
