@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <limits>
 #include <string>
 #include <vector>
 
@@ -15,7 +16,22 @@ struct Span {
         constexpr double touch = 0.5;
         return std::min(right, other.right) - std::max(left, other.left) > touch;
     }
+    Span with(const Span& other) const { return {std::min(left, other.left), std::max(right, other.right)}; }
 };
+inline constexpr double far_away = std::numeric_limits<double>::max();
+inline constexpr Span no_span{far_away, -far_away};
+
+// Those that meet are one. From the left.
+inline std::vector<Span> joined(std::vector<Span> spans) {
+    std::ranges::sort(spans, {}, &Span::left);
+    std::vector<Span> all;
+    for (const Span& span : spans)
+        if (!all.empty() && all.back().meets(span))
+            all.back() = all.back().with(span);
+        else
+            all.push_back(span);
+    return all;
+}
 
 struct PageWord {
     Span across{};

@@ -108,7 +108,7 @@ public:
     WrappedRows(const std::vector<PageRow>& rows, const Cells& cells) : rows_(rows), cells_(cells) {
         for (std::size_t row = 0; row < rows_.size(); ++row)
             for (const PageCell& cell : rows_[row].cells) {
-                begins_[cell.words.front()->drawn_from] = {row, &cell};
+                begins_[cell.words.front()->drawn_after] = {row, &cell};
                 ends_[cell.words.back()->drawn_to] = {row, &cell};
             }
     }
@@ -142,40 +142,38 @@ private:
         std::size_t last = begin;
         for (std::size_t row = begin; row <= last; ++row)
             for (const PageCell& cell : rows_[row].cells)
-                last = std::max({last, next_line(row, cell), last_line_by_order({row, &cell})});
+                last = std::max(last, last_line({row, &cell}));
         return last + 1;
     }
 
-    // The row in which the cell goes on after a blank; else its own.
-    std::size_t next_line(std::size_t row, const PageCell& cell) const {
-        constexpr std::size_t most_between = 3;
-        for (std::size_t next = row + 1; next < rows_.size() && next <= row + most_between; ++next) {
-            if (rows_[next].text_column != rows_[row].text_column ||
-                rows_[next].top - rows_[row].top > 2 * rows_[row].size)
-                break;
-            if (std::ranges::any_of(rows_[next].cells,
-                                    [&](const PageCell& below) { return cells_.goes_on(cell, below); }))
-                return next;
-        }
-        return row;
+    // Most programs draw a blank where a line of the cell ends. Browsers don't, but lines that follow each
+    // other belong to one cell if what is drawn before or after them stands at the height of another one of
+    // them.
+    std::size_t last_line(const Place& first) const {
+        const Place* next = next_drawn(first);
+        const bool goes_on = next && is_below(first, *next, 2) && cells_.goes_on(*first.cell, *next->cell);
+        const std::size_t after_blank = goes_on ? next->row : first.row;
+        Place last = first;
+        for (; next && follow_directly(last, *next) && is_below(last, *next, 1.6); next = next_drawn(last))
+            last = *next;
+        if (last.row == first.row) return after_blank;
+        const Place* before = find(ends_, first.cell->words.front()->drawn_from);
+        const bool is_wrapped =
+            (before && before->row > first.row && before->row <= last.row) ||
+            (next && follow_directly(last, *next) && next->row >= first.row && next->row < last.row);
+        return is_wrapped ? last.row : after_blank;
     }
 
-    // Browsers draw no blank where a line ends. But lines that follow each other belong to one cell if what
-    // is drawn before or after them stands at the height of another one of them.
-    std::size_t last_line_by_order(const Place& first) const {
-        Place last = first;
-        while (const Place* next = find(begins_, last.cell->words.back()->drawn_to)) {
-            const bool is_below = next->row > last.row && next->cell->across.meets(last.cell->across) &&
-                                  rows_[next->row].top - rows_[last.row].top < 1.6 * rows_[last.row].size;
-            if (!is_below) break;
-            last = *next;
-        }
-        if (last.row == first.row) return first.row;
-        const Place *before = find(ends_, first.cell->words.front()->drawn_from),
-                    *after = find(begins_, last.cell->words.back()->drawn_to);
-        const bool is_wrapped = (before && before->row > first.row && before->row <= last.row) ||
-                                (after && after->row >= first.row && after->row < last.row);
-        return is_wrapped ? last.row : first.row;
+    const Place* next_drawn(const Place& place) const {
+        return find(begins_, place.cell->words.back()->drawn_to);
+    }
+    static bool follow_directly(const Place& one, const Place& next) {
+        return follows_directly(*one.cell->words.back(), *next.cell->words.front());
+    }
+    bool is_below(const Place& above, const Place& below, double most_heights) const {
+        const PageRow &row = rows_[above.row], &next = rows_[below.row];
+        return below.row > above.row && next.text_column == row.text_column &&
+               next.top - row.top <= most_heights * row.size && below.cell->across.meets(above.cell->across);
     }
 
     // None if something beside the long cell has rows of its own.
@@ -210,15 +208,13 @@ private:
 
     const std::vector<PageRow>& rows_;
     const Cells& cells_;
-    Places begins_, ends_; // by what the page draws there
+    Places begins_, ends_; // by where the word before begins_ ends
 };
 
 } // namespace
 
 void PageCell::add(const PageWord& word) {
-    across = words.empty()
-                 ? word.across
-                 : Span{std::min(across.left, word.across.left), std::max(across.right, word.across.right)};
+    across = across.with(word.across);
     words.push_back(&word);
 }
 

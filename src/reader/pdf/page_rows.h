@@ -8,7 +8,7 @@ namespace zizo {
 
 // What stands together in a row. A wrapped cell has the words of all its lines.
 struct PageCell {
-    Span across;
+    Span across = no_span;
     std::vector<const PageWord*> words{};
 
     void add(const PageWord& word);

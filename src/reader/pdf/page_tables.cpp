@@ -5,7 +5,6 @@
 #include "reader/pdf/table_columns.h"
 
 #include <cmath>
-#include <limits>
 #include <optional>
 
 namespace zizo {
@@ -201,10 +200,9 @@ void add_tables(std::vector<PageTable>& tables, const std::vector<PageLine>& lin
         const TableColumns columns(group, tables.empty() ? columns_before : tables.back().columns);
         if (!has_enough_rows(group, columns.count_apart()) || is_accidental(group)) continue;
         if (const auto right = where_halves_meet(group, columns)) {
-            constexpr double far = std::numeric_limits<double>::max();
             const double middle = (columns.spans()[*right - 1].right + columns.spans()[*right].left) / 2;
-            add_tables(tables, lines, half_of(group, lines, {-far, middle}), {});
-            add_tables(tables, lines, half_of(group, lines, {middle, far}), {});
+            add_tables(tables, lines, half_of(group, lines, {-far_away, middle}), {});
+            add_tables(tables, lines, half_of(group, lines, {middle, far_away}), {});
             continue;
         }
         if (is_in_lines || stand_side_by_side(group, columns)) continue;

@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <functional>
-#include <limits>
 
 namespace zizo {
 
@@ -11,8 +10,6 @@ namespace {
 bool stands_in_one(const Span& cell, const std::vector<Span>& columns) {
     return std::ranges::count_if(columns, [&](const Span& column) { return column.meets(cell); }) == 1;
 }
-
-void widen(Span& span, double place) { span = {std::min(span.left, place), std::max(span.right, place)}; }
 
 } // namespace
 
@@ -38,12 +35,7 @@ TableColumns::TableColumns(Rows rows, const std::vector<Span>& before) : rows_(r
             if (std::ranges::none_of(rows,
                                      [&](const PageRow& other) { return count_met(other, cell.across) > 1; }))
                 cells.push_back(cell.across);
-    std::ranges::sort(cells, {}, &Span::left);
-    for (const Span& cell : cells)
-        if (!columns_.empty() && columns_.back().meets(cell))
-            columns_.back().right = std::max(columns_.back().right, cell.right);
-        else
-            columns_.push_back(cell);
+    columns_ = joined(std::move(cells));
     join_headings(true);
     join_headings(false);
     constexpr std::size_t most = 100; // which anybody could read
@@ -110,18 +102,16 @@ bool TableColumns::go_on_from(const std::vector<Span>& before) const {
 
 // What stands in a column.
 struct TableColumns::Use {
-    static constexpr double far = std::numeric_limits<double>::max();
-
     std::size_t first = SIZE_MAX, last = 0, count = 0; // rows
-    Span lefts{far, -far}, rights{far, -far};
+    Span lefts = no_span, rights = no_span;
     bool has_number = false;
 
     void add(std::size_t row, const PageCell& cell) {
         first = std::min(first, row);
         last = std::max(last, row);
         ++count;
-        widen(lefts, cell.across.left);
-        widen(rights, cell.across.right);
+        lefts = lefts.with({cell.across.left, cell.across.left});
+        rights = rights.with({cell.across.right, cell.across.right});
         has_number = has_number || has_digit(cell);
     }
     bool can_be_heading_of(const Use& below) const {

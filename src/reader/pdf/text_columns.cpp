@@ -7,16 +7,13 @@ namespace zizo {
 namespace {
 
 struct Block {
-    Span across;
-    double top = 0, bottom = 0, size = 0;
+    Span across = no_span, down = no_span;
+    double size = 0;
     std::vector<const PageLine*> lines{};
 
     void add(const PageLine& line) {
-        const Span now = line.across();
-        across =
-            lines.empty() ? now : Span{std::min(across.left, now.left), std::max(across.right, now.right)};
-        top = lines.empty() ? line.baseline - line.size : std::min(top, line.baseline - line.size);
-        bottom = lines.empty() ? line.baseline : std::max(bottom, line.baseline);
+        across = across.with(line.across());
+        down = down.with({line.baseline - line.size, line.baseline});
         size = std::max(size, line.size);
         lines.push_back(&line);
     }
@@ -45,30 +42,26 @@ std::vector<Block> running_texts(const std::vector<PageLine>& lines) {
 }
 
 bool stand_side_by_side(const Block& one, const Block& other) {
-    const double shared = std::min(one.bottom, other.bottom) - std::max(one.top, other.top);
+    const double shared =
+        std::min(one.down.right, other.down.right) - std::max(one.down.left, other.down.left);
     return !one.across.meets(other.across) && shared > 2 * one.size;
 }
 
 } // namespace
 
 TextColumns::TextColumns(const std::vector<PageLine>& lines) {
-    std::vector<Block> texts = running_texts(lines);
-    std::erase_if(texts, [all = texts](const Block& text) {
-        return std::ranges::none_of(all, [&](const Block& other) { return stand_side_by_side(text, other); });
-    });
-    if (texts.empty()) return;
-    top_ = std::ranges::min(texts, {}, &Block::top).top;
-    bottom_ = std::ranges::max(texts, {}, &Block::bottom).bottom;
-    std::ranges::sort(texts, {}, [](const Block& text) { return text.across.left; });
-    for (const Block& text : texts)
-        if (!columns_.empty() && columns_.back().meets(text.across))
-            columns_.back().right = std::max(columns_.back().right, text.across.right);
-        else
-            columns_.push_back(text.across);
+    const std::vector<Block> texts = running_texts(lines);
+    for (const Block& text : texts) {
+        if (std::ranges::none_of(texts, [&](auto& other) { return stand_side_by_side(text, other); }))
+            continue;
+        columns_.push_back(text.across);
+        down_ = down_.with(text.down);
+    }
+    columns_ = joined(std::move(columns_));
 }
 
 std::size_t TextColumns::column_of(const PageLine& line) const {
-    if (columns_.size() < 2 || line.baseline < top_ || line.baseline > bottom_) return 0;
+    if (columns_.size() < 2 || line.baseline < down_.left || line.baseline > down_.right) return 0;
     const Span across = line.across();
     std::size_t column = 0;
     while (column < columns_.size() && across.left >= columns_[column].left - line.size)

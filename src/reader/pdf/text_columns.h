@@ -12,7 +12,7 @@ public:
 
 private:
     std::vector<Span> columns_;
-    double top_ = 0, bottom_ = 0;
+    Span down_ = no_span;
 };
 
 } // namespace zizo
