@@ -49,21 +49,10 @@ std::vector<Rows> groups_of(const std::vector<PageRow>& rows) {
     return groups;
 }
 
-// Rows that belong to none with several cells.
-std::size_t count_between(Rows rows) {
-    const PageRow* full = &rows.front();
-    std::size_t count = 0;
-    for (const PageRow& row : rows) {
-        if (row.cells.size() > 2) full = &row;
-        count += has_several_cells(row) || goes_on_below(row, *full) ? 0 : 1;
-    }
-    return count;
-}
-
 // Two headings with their numbers are no table yet, and neither is a list with its words explained.
 bool has_enough_rows(Rows rows, std::size_t columns) {
     const std::size_t full = std::ranges::count_if(rows, has_several_cells);
-    if (columns > 2) return full >= 2 && count_between(rows) <= 2 * full;
+    if (columns > 2) return full >= 2;
     const bool has_number = std::ranges::any_of(
         rows, [](const PageRow& row) { return has_several_cells(row) && has_digit(row.cells.back()); });
     return columns == 2 && full >= (has_number ? 2 : 3) && 2 * full >= rows.size();
