@@ -23,6 +23,12 @@ function contextSizes(chosen: number) {
         }));
 }
 
+// For a control that shows a part of the configuration, and changes it.
+const partOf = <Name extends keyof ResearchConfigView>(config: ResearchConfigView, name: Name) => ({
+    value: config[name],
+    onFinish: (value: ResearchConfigView[Name]) => change({ [name]: value }),
+});
+
 function accountRows(config: ResearchConfigView): SettingRow[] {
     return [
         {
@@ -39,13 +45,7 @@ function accountRows(config: ResearchConfigView): SettingRow[] {
         {
             name: "Kaggle username",
             why: "The name in the address of your profile.",
-            control: (
-                <DraftField
-                    placeholder="Found by itself"
-                    value={config.kaggle_username}
-                    onFinish={(kaggle_username) => void change({ kaggle_username })}
-                />
-            ),
+            control: <DraftField placeholder="Found by itself" {...partOf(config, "kaggle_username")} />,
         },
     ];
 }
@@ -82,30 +82,17 @@ function answerRows(config: ResearchConfigView): SettingRow[] {
         {
             name: "Temperature",
             why: "From 0, always the same words, to 2.",
-            control: (
-                <NumberField
-                    fractions
-                    value={config.temperature}
-                    onFinish={(temperature) => change({ temperature })}
-                />
-            ),
+            control: <NumberField fractions {...partOf(config, "temperature")} />,
         },
         {
             name: "Top-p",
             why: "From 0.05, only the likeliest words, to 1.",
-            control: <NumberField fractions value={config.top_p} onFinish={(top_p) => change({ top_p })} />,
+            control: <NumberField fractions {...partOf(config, "top_p")} />,
         },
         {
             name: "Longest answer",
             why: "For chats, from 64 to 16,384 tokens.",
-            control: (
-                <NumberField
-                    unit="tokens"
-                    zero="No limit"
-                    value={config.max_answer_tokens}
-                    onFinish={(max_answer_tokens) => change({ max_answer_tokens })}
-                />
-            ),
+            control: <NumberField unit="tokens" zero="No limit" {...partOf(config, "max_answer_tokens")} />,
         },
         {
             name: "System prompt",
@@ -114,8 +101,7 @@ function answerRows(config: ResearchConfigView): SettingRow[] {
                 <DraftText
                     label="System prompt"
                     placeholder="Answer briefly, and say when you are not sure."
-                    value={config.system_prompt}
-                    onFinish={(system_prompt) => void change({ system_prompt })}
+                    {...partOf(config, "system_prompt")}
                 />
             ),
         },
@@ -150,34 +136,17 @@ function notebookRows(config: ResearchConfigView): SettingRow[] {
         {
             name: "Sleep when not used for",
             why: "Saves your GPU hours on Kaggle. From 5 to 240 minutes.",
-            control: (
-                <NumberField
-                    unit="minutes"
-                    value={config.idle_minutes}
-                    onFinish={(idle_minutes) => change({ idle_minutes })}
-                />
-            ),
+            control: <NumberField unit="minutes" {...partOf(config, "idle_minutes")} />,
         },
         {
             name: "Run at most",
             why: "From 15 to 720 minutes.",
-            control: (
-                <NumberField
-                    unit="minutes"
-                    value={config.max_minutes}
-                    onFinish={(max_minutes) => change({ max_minutes })}
-                />
-            ),
+            control: <NumberField unit="minutes" {...partOf(config, "max_minutes")} />,
         },
         {
             name: "Notebook name",
             why: "A private notebook. One of this name is replaced.",
-            control: (
-                <DraftField
-                    value={config.kernel_slug}
-                    onFinish={(kernel_slug) => void change({ kernel_slug })}
-                />
-            ),
+            control: <DraftField {...partOf(config, "kernel_slug")} />,
         },
         {
             name: "Hugging Face token",
