@@ -8,23 +8,28 @@ namespace zizo {
 // Everything that a page can ask of the program, feature by feature: each has a file of its own.
 void add_commands(CommandTable& table, Services& services);
 
-// For rows whose function asks the backend: in the name of whoever is at the program as the page calls.
-template<class T, class... Parameters>
-auto in_the_users_name(BackendClient& backend, Result<T> (*function)(const UserSession&, Parameters...)) {
-    return [&backend, function](std::decay_t<Parameters>... given) -> Later<T> {
-        return [function, user = backend.present_user(), ... given = std::move(given)](std::stop_token) {
-            return function(user, given...);
+// For rows that work for a user, whom their function takes first, or his id: for whoever is at the program as
+// the page calls.
+template<class Function, class... Object>
+auto in_the_users_name(BackendClient& backend, Function function, Object&... object) {
+    const auto taking = [&]<class User, class... Given>(std::tuple<User, Given...>*) {
+        return [&, function](Given... given) {
+            return [&, function, user = backend.present_user(),
+                    ... given = std::move(given)](const std::stop_token& stop) {
+                const auto now = [&](const auto& value) -> const auto& { // the end of the program comes later
+                    if constexpr (std::same_as<decltype(value), decltype(stop)>)
+                        return stop;
+                    else
+                        return value;
+                };
+                if constexpr (std::same_as<User, UserSession>)
+                    return std::invoke(function, object..., user, now(given)...);
+                else
+                    return std::invoke(function, object..., user.user_id(), now(given)...);
+            };
         };
     };
-}
-
-template<class T, class Owner, class... Parameters>
-auto in_the_users_name(BackendClient& backend, Owner& owner,
-                       Result<T> (Owner::*function)(const UserSession&, Parameters...)) {
-    return [&, function](std::decay_t<Parameters>... given) -> Later<T> {
-        return [&owner, function, user = backend.present_user(),
-                ... given = std::move(given)](std::stop_token) { return (owner.*function)(user, given...); };
-    };
+    return taking(static_cast<typename command_row::Signature<Function>::Values*>(nullptr));
 }
 
 void add_window_commands(CommandTable& table, Services& services);

@@ -100,23 +100,14 @@ void add_agent_commands(CommandTable& table, Services& services) {
                         });
     auto& memory = services.memory;
     auto& backend = services.backend;
-    table.add("memory",
-              {
-                  command("agent_memory_list", Runs::in_order, {},
-                          [&] { return memory.agent_memory_list(backend.present_user().user_id()); }),
-                  command("agent_memory_forget", Runs::in_order, {"id"},
-                          [&](const std::string& id) -> Later<bool> {
-                              return [&, user = backend.present_user(), id](std::stop_token) {
-                                  return memory.agent_memory_forget(user.user_id(), id);
-                              };
-                          }),
-                  command("agent_memory_clear", Runs::in_order, {},
-                          [&]() -> Later<std::size_t> {
-                              return [&, user = backend.present_user()](std::stop_token) {
-                                  return memory.agent_memory_clear(user.user_id());
-                              };
-                          }),
-              });
+    table.add("memory", {
+                            command("agent_memory_list", Runs::in_order, {},
+                                    in_the_users_name(backend, &AgentMemory::agent_memory_list, memory)),
+                            command("agent_memory_forget", Runs::in_order, {"id"},
+                                    in_the_users_name(backend, &AgentMemory::agent_memory_forget, memory)),
+                            command("agent_memory_clear", Runs::in_order, {},
+                                    in_the_users_name(backend, &AgentMemory::agent_memory_clear, memory)),
+                        });
 }
 
 } // namespace zizo

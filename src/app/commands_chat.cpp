@@ -62,23 +62,22 @@ void add_chat_commands(CommandTable& table, Services& services) {
     table.add("conversations",
               {
                   command("get_conversations", Runs::on_workers, {"limit"},
-                          in_the_users_name(backend, history, &HistoryWriter::conversations)),
+                          in_the_users_name(backend, &HistoryWriter::conversations, history)),
                   command("get_conversation_messages", Runs::on_workers, {"id", "limit"},
-                          in_the_users_name(backend, history, &HistoryWriter::messages)),
+                          in_the_users_name(backend, &HistoryWriter::messages, history)),
                   command("get_history_stats", Runs::on_workers, {},
                           in_the_users_name(backend, &backend_history_stats)),
                   command("get_history_changes", Runs::on_workers, {"since"},
                           in_the_users_name(backend, &backend_history_changes)),
                   command("delete_conversation", Runs::on_workers, {"id"},
-                          [&](const std::string& id) -> Later<void> {
-                              return
-                                  [&, id, user = backend.present_user()](std::stop_token stop) -> Result<> {
-                                      TRY(history.delete_conversation(user, id, std::move(stop)));
-                                      services.open_conversation.forget(id);
-                                      services.lens_conversation.forget(id);
-                                      return {};
-                                  };
-                          }),
+                          in_the_users_name(backend,
+                                            [&](const UserSession& user, const std::string& id,
+                                                std::stop_token stop) -> Result<> {
+                                                TRY(history.delete_conversation(user, id, std::move(stop)));
+                                                services.open_conversation.forget(id);
+                                                services.lens_conversation.forget(id);
+                                                return {};
+                                            })),
               });
     table.add("project notes",
               {

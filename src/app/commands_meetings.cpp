@@ -77,26 +77,19 @@ void add_assist_commands(CommandTable& table, Services& services) {
                         return meeting_save_notes(assist, notes, with_transcript, stop);
                     }),
             command("meeting_research", Runs::on_workers, {"urls"},
-                    [&](const std::vector<std::string>& urls) -> Later<MeetingProfile> {
-                        return
-                            [research = ResearchServices{profile, backend.present_user(), services.http,
-                                                         services.shell},
-                             urls](std::stop_token stop) { return meeting_research(research, urls, stop); };
-                    }),
+                    in_the_users_name(backend,
+                                      [&](const UserSession& user, const std::vector<std::string>& urls,
+                                          std::stop_token stop) {
+                                          return meeting_research(
+                                              {profile, user, services.http, services.shell}, urls,
+                                              std::move(stop));
+                                      })),
             command("meeting_get_profile", Runs::in_order, {},
-                    [&] { return profile.load_meeting_profile(backend.present_user()); }),
+                    in_the_users_name(backend, &MeetingProfileFile::load_meeting_profile, profile)),
             command("meeting_set_profile", Runs::in_order, {"profile"},
-                    [&](const MeetingProfile& written) -> Later<void> {
-                        return [&, user = backend.present_user(), written](std::stop_token) {
-                            return profile.meeting_set_profile(user, written);
-                        };
-                    }),
+                    in_the_users_name(backend, &MeetingProfileFile::meeting_set_profile, profile)),
             command("meeting_context_append", Runs::in_order, {"field", "text"},
-                    [&](const std::string& field, const std::string& text) -> Later<MeetingProfile> {
-                        return [&, user = backend.present_user(), field, text](std::stop_token) {
-                            return profile.meeting_context_append(user, field, text);
-                        };
-                    }),
+                    in_the_users_name(backend, &MeetingProfileFile::meeting_context_append, profile)),
         });
 }
 
@@ -122,11 +115,9 @@ void add_meeting_commands(CommandTable& table, Services& services) {
             command("session_save", Runs::in_order, {"id", "session"}, saved,
                     &SavedSessions::write_session_file),
             command("session_list", Runs::on_workers, {},
-                    [&] { return saved.session_list(services.backend.present_user().user_id()); }),
+                    in_the_users_name(services.backend, &SavedSessions::session_list, saved)),
             command("session_get", Runs::in_order, {"id"},
-                    [&](const std::string& id) {
-                        return saved.read_session_file(services.backend.present_user().user_id(), id);
-                    }),
+                    in_the_users_name(services.backend, &SavedSessions::read_session_file, saved)),
             command("session_delete", Runs::in_order, {"id"}, meetings, &Meetings::session_delete),
         });
     add_assist_commands(table, services);

@@ -43,9 +43,7 @@ constexpr bool is_result = false;
 template<class T>
 constexpr bool is_result<Result<T>> = true;
 template<class T>
-constexpr bool is_later = false;
-template<class T>
-constexpr bool is_later<Later<T>> = true;
+constexpr bool is_later = std::invocable<T, std::stop_token>;
 
 // Parameters as the pages' types write them.
 
