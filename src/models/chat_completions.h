@@ -36,7 +36,7 @@ struct CompletedCall {
     std::string arguments; // JSON, as far as the model managed
 };
 // The parts of a model's turn, without its thoughts. What looks like a call in the text stays text: only the
-// run knows what it is (agent/run/model/written_calls.h).
+// run knows what it is (agent/run/model/settled_calls.h).
 Json agent_parts(std::string_view text, const std::vector<CompletedCall>& calls);
 
 // Small models write "functions.readFile" for read_file. One that means none of them stays as it is.

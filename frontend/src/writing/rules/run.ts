@@ -9,8 +9,7 @@ const mostMatches = 5000; // of one rule
 
 export function checkRules(text: string, options: CheckOptions = {}): Issue[] {
     const straight = withStraightApostrophes(text);
-    const isOn = (rule: Rule) =>
-        (options.picky || !rule.picky) && !options.disabledRules?.includes(rule.id);
+    const isOn = (rule: Rule) => (options.picky || !rule.picky) && !options.disabledRules?.includes(rule.id);
     const issues = rules.filter(isOn).flatMap((rule) => issuesOf(rule, straight, options));
     return dedupe(issues).map((issue) =>
         textOf(issue, text).includes("’") ? withCurlyApostrophes(issue) : issue,
