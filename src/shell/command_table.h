@@ -47,8 +47,9 @@ struct CallingWindow {
     std::string label;
 };
 
-// What a command returns when part of it belongs to the moment of the call: the function runs as the call
-// arrives (and takes what the call depends on), what it returns runs where the row says.
+// What a command returns, this or a function like it, when part of it belongs to the moment of the call: the
+// command runs as the call arrives (and takes what the call depends on), what it returns runs where the row
+// says.
 template<class T>
 using Later = std::move_only_function<Result<T>(std::stop_token)>;
 
