@@ -38,7 +38,7 @@ Services::Services(Shell& shell, const std::string& backend_url)
     add_job_tools(tools, jobs, guard_settings);
     add_workspace_tool(tools);
     add_web_tools(tools, guard_settings, shell);
-    add_download_tool(tools, http, guard_settings, file_history);
+    add_download_tool(tools, http, guard_settings);
     add_notify_tool(tools, *notifications);
     add_open_tools(tools, {open_without_running, start_application}, *windows);
     add_clipboard_tools(tools, *clipboard);

@@ -8,48 +8,18 @@
 
 #include <netinet/in.h>
 #include <sys/socket.h>
-#include <sys/time.h>
 #include <sys/un.h>
 
 #include <cstdarg>
 #include <cstddef>
-#include <ctime>
 #include <dlfcn.h>
-#include <limits>
 #include <spawn.h>
-#include <type_traits>
-#include <utility>
-#include <utime.h>
 
 namespace {
 
 using keeper::Deed;
 using keeper::File;
 using enum File::Links;
-
-template<class Remove>
-int remove_watched(int folder, const char* path, const Remove& remove) {
-    if (keeper::is_forbidden(folder, path)) return -1;
-    File(folder, path, stay).note(Deed::removes);
-    return remove();
-}
-
-template<class Rename>
-int rename_watched(int folder, const char* from, int new_folder, const char* to, const Rename& rename) {
-    if (keeper::is_forbidden(folder, from) || keeper::is_forbidden(new_folder, to)) return -1;
-    const File file(folder, from, stay);
-    File(new_folder, to, stay).note(Deed::removes);
-    const int failed = rename();
-    if (failed == 0) File(new_folder, to, stay).note(Deed::renames, file);
-    return failed;
-}
-
-// Before its content or its mode changes.
-template<class Change>
-int change_watched(const File& file, Deed::Kind kind, const Change& change) {
-    file.note(kind);
-    return change();
-}
 
 int make_watched(int failed, int folder, const char* path) {
     if (failed == 0) File(folder, path, stay).note(Deed::makes);
@@ -73,12 +43,9 @@ void closes(int file) {
 
 int number_of(int file) { return file; }
 int number_of(FILE* file) { return file ? fileno(file) : -1; }
-int nothing(int) { return -1; }
-FILE* nothing(FILE*) { return nullptr; }
 
 template<class Open>
 auto open_watched(int folder, const char* path, bool writes, bool must_be_new, const Open& open) {
-    if (keeper::is_forbidden(folder, path)) return nothing(decltype(open())());
     const File file(folder, writes && !must_be_new ? path : nullptr, are_followed);
     const bool is_noted = file.note(Deed::writes);
     const auto opened = open();
@@ -94,17 +61,6 @@ int make_by_pattern(int opened, const char* path) {
     return make_watched(opened < 0, AT_FDCWD, path) == 0 ? opened : -1;
 }
 
-// The time that a program gives a file isn't that of its last writing, unless it has long passed.
-template<class... Which>
-int set_time_watched(int failed, std::time_t time, Which... which) {
-    if (failed == 0 && time >= std::time(nullptr) - 1) File(which...).note(Deed::has_written);
-    return failed;
-}
-constexpr std::time_t now = std::numeric_limits<std::time_t>::max();
-std::time_t given(const timespec* times) {
-    return times && times[1].tv_nsec != UTIME_NOW ? times[1].tv_sec : now;
-}
-
 // In its window the user may be at work, and over the network whoever uses it.
 bool leads_to_display(const sockaddr* address, socklen_t length) {
     if (!address || address->sa_family != AF_UNIX) return false;
@@ -114,7 +70,6 @@ bool leads_to_display(const sockaddr* address, socklen_t length) {
 }
 
 bool writes(int flags) { return (flags & O_ACCMODE) != O_RDONLY && (flags & O_TMPFILE) != O_TMPFILE; }
-bool must_be_new(int flags) { return writes(flags) && (flags & O_CREAT) && (flags & O_EXCL); }
 bool writes(const char* mode) { return mode && (mode[0] != 'r' || std::strchr(mode, '+')); }
 
 } // namespace
@@ -124,8 +79,6 @@ bool writes(const char* mode) { return mode && (mode[0] != 'r' || std::strchr(mo
         static const auto next = reinterpret_cast<decltype(&::name)>(dlsym(RTLD_NEXT, #name));               \
         return next;                                                                                         \
     }())
-
-#define CALL(name, ...) [&] { return NEXT(name)(__VA_ARGS__); }
 
 #define MODE_BEHIND(flags)                                                                                   \
     mode_t mode = 0;                                                                                         \
@@ -140,51 +93,54 @@ bool writes(const char* mode) { return mode && (mode[0] != 'r' || std::strchr(mo
 
 extern "C" {
 
-int unlink(const char* path) noexcept { return remove_watched(AT_FDCWD, path, CALL(unlink, path)); }
-int rmdir(const char* path) noexcept { return remove_watched(AT_FDCWD, path, CALL(rmdir, path)); }
 int unlinkat(int folder, const char* path, int flags) noexcept {
-    return remove_watched(folder, path, CALL(unlinkat, folder, path, flags));
+    if (keeper::is_forbidden(folder, path)) return -1;
+    File(folder, path, stay).note(Deed::removes);
+    return NEXT(unlinkat)(folder, path, flags);
 }
-int remove(const char* path) noexcept { return remove_watched(AT_FDCWD, path, CALL(remove, path)); }
+int unlink(const char* path) noexcept { return unlinkat(AT_FDCWD, path, 0); }
+int rmdir(const char* path) noexcept { return unlinkat(AT_FDCWD, path, AT_REMOVEDIR); }
+int remove(const char* path) noexcept {
+    const int failed = unlink(path);
+    return failed && errno == EISDIR ? rmdir(path) : failed;
+}
 
-int rename(const char* from, const char* to) noexcept {
-    return rename_watched(AT_FDCWD, from, AT_FDCWD, to, CALL(rename, from, to));
+int renameat2(int folder, const char* from, int new_folder, const char* to, unsigned flags) noexcept {
+    if (keeper::is_forbidden(folder, from) || keeper::is_forbidden(new_folder, to)) return -1;
+    const File file(folder, from, stay);
+    File(new_folder, to, stay).note(Deed::removes);
+    const int failed = NEXT(renameat2)(folder, from, new_folder, to, flags);
+    if (failed == 0) File(new_folder, to, stay).note(Deed::renames, file);
+    return failed;
 }
 int renameat(int folder, const char* from, int new_folder, const char* to) noexcept {
-    return rename_watched(folder, from, new_folder, to, CALL(renameat, folder, from, new_folder, to));
+    return renameat2(folder, from, new_folder, to, 0);
 }
-int renameat2(int folder, const char* from, int new_folder, const char* to, unsigned flags) noexcept {
-    return rename_watched(folder, from, new_folder, to, CALL(renameat2, folder, from, new_folder, to, flags));
-}
+int rename(const char* from, const char* to) noexcept { return renameat2(AT_FDCWD, from, AT_FDCWD, to, 0); }
 
 int truncate(const char* path, off_t length) noexcept {
     if (keeper::is_forbidden(AT_FDCWD, path)) return -1;
-    return change_watched(File(AT_FDCWD, path, are_followed), Deed::writes, CALL(truncate, path, length));
-}
-int chmod(const char* path, mode_t mode) noexcept {
-    return change_watched(File(AT_FDCWD, path, are_followed), Deed::sets_mode, CALL(chmod, path, mode));
+    File(AT_FDCWD, path, are_followed).note(Deed::writes);
+    return NEXT(truncate)(path, length);
 }
 int fchmodat(int folder, const char* path, mode_t mode, int flags) noexcept {
-    return change_watched(File(folder, path, flags & AT_SYMLINK_NOFOLLOW ? stay : are_followed),
-                          Deed::sets_mode, CALL(fchmodat, folder, path, mode, flags));
+    File(folder, path, flags & AT_SYMLINK_NOFOLLOW ? stay : are_followed).note(Deed::sets_mode);
+    return NEXT(fchmodat)(folder, path, mode, flags);
 }
+int chmod(const char* path, mode_t mode) noexcept { return fchmodat(AT_FDCWD, path, mode, 0); }
 int fchmod(int file, mode_t mode) noexcept {
-    if (writing_into(file) != Writing::none) return NEXT(fchmod)(file, mode);
-    return change_watched(File(file), Deed::sets_mode, CALL(fchmod, file, mode));
+    if (writing_into(file) == Writing::none) File(file).note(Deed::sets_mode);
+    return NEXT(fchmod)(file, mode);
 }
 
-int mkdir(const char* path, mode_t mode) noexcept {
-    return make_watched(NEXT(mkdir)(path, mode), AT_FDCWD, path);
-}
 int mkdirat(int folder, const char* path, mode_t mode) noexcept {
     return make_watched(NEXT(mkdirat)(folder, path, mode), folder, path);
 }
-int symlink(const char* target, const char* path) noexcept {
-    return make_watched(NEXT(symlink)(target, path), AT_FDCWD, path);
-}
+int mkdir(const char* path, mode_t mode) noexcept { return mkdirat(AT_FDCWD, path, mode); }
 int symlinkat(const char* target, int folder, const char* path) noexcept {
     return make_watched(NEXT(symlinkat)(target, folder, path), folder, path);
 }
+int symlink(const char* target, const char* path) noexcept { return symlinkat(target, AT_FDCWD, path); }
 int linkat(int from, const char* file, int folder, const char* path, int flags) noexcept {
     if (keeper::is_forbidden(from, file)) return -1;
     const File itself(from, file, flags & AT_SYMLINK_FOLLOW ? are_followed : stay);
@@ -194,21 +150,26 @@ int linkat(int from, const char* file, int folder, const char* path, int flags) 
 }
 int link(const char* file, const char* path) noexcept { return linkat(AT_FDCWD, file, AT_FDCWD, path, 0); }
 
-int open(const char* path, int flags, ...) {
-    MODE_BEHIND(flags)
-    return open_watched(AT_FDCWD, path, writes(flags), must_be_new(flags), CALL(open, path, flags, mode));
-}
 int openat(int folder, const char* path, int flags, ...) {
     MODE_BEHIND(flags)
-    return open_watched(folder, path, writes(flags), must_be_new(flags),
-                        CALL(openat, folder, path, flags, mode));
+    if (keeper::is_forbidden(folder, path)) return -1;
+    const bool must_be_new = writes(flags) && (flags & O_CREAT) && (flags & O_EXCL);
+    return open_watched(folder, path, writes(flags), must_be_new,
+                        [&] { return NEXT(openat)(folder, path, flags, mode); });
+}
+int open(const char* path, int flags, ...) {
+    MODE_BEHIND(flags)
+    return openat(AT_FDCWD, path, flags, mode);
 }
 int creat(const char* path, mode_t mode) { return open(path, O_CREAT | O_WRONLY | O_TRUNC, mode); }
 FILE* fopen(const char* path, const char* mode) {
-    return open_watched(AT_FDCWD, path, writes(mode), false, CALL(fopen, path, mode));
+    if (keeper::is_forbidden(AT_FDCWD, path)) return nullptr;
+    return open_watched(AT_FDCWD, path, writes(mode), false, [&] { return NEXT(fopen)(path, mode); });
 }
 FILE* freopen(const char* path, const char* mode, FILE* stream) {
-    return open_watched(AT_FDCWD, path, writes(mode), false, CALL(freopen, path, mode, stream));
+    if (keeper::is_forbidden(AT_FDCWD, path)) return nullptr;
+    return open_watched(AT_FDCWD, path, writes(mode), false,
+                        [&] { return NEXT(freopen)(path, mode, stream); });
 }
 // What programs call that were compiled with checks.
 int __open_2(const char* path, int flags) { return open(path, flags); }
@@ -238,22 +199,6 @@ SAME_AS(mkostemp, mkostemp64)
 SAME_AS(mkstemps, mkstemps64)
 SAME_AS(mkostemps, mkostemps64)
 
-int utimensat(int folder, const char* path, const timespec* times, int flags) noexcept {
-    return set_time_watched(NEXT(utimensat)(folder, path, times, flags), given(times), folder, path,
-                            are_followed);
-}
-int futimens(int file, const timespec* times) noexcept {
-    return set_time_watched(NEXT(futimens)(file, times), given(times), file);
-}
-int utimes(const char* path, const timeval* times) noexcept {
-    return set_time_watched(NEXT(utimes)(path, times), times ? times[1].tv_sec : now, AT_FDCWD, path,
-                            are_followed);
-}
-int utime(const char* path, const utimbuf* times) noexcept {
-    return set_time_watched(NEXT(utime)(path, times), times ? times->modtime : now, AT_FDCWD, path,
-                            are_followed);
-}
-
 int close(int file) {
     closes(file);
     return NEXT(close)(file);
@@ -264,6 +209,10 @@ int fclose(FILE* stream) {
     return NEXT(fclose)(stream);
 }
 // As a shell does for the output of a command: who has the copy goes on writing.
+int dup(int file) noexcept {
+    ends_writing(file);
+    return NEXT(dup)(file);
+}
 int dup2(int file, int copy) noexcept {
     ends_writing(file);
     ends_writing(copy);
@@ -273,10 +222,6 @@ int dup3(int file, int copy, int flags) noexcept {
     ends_writing(file);
     ends_writing(copy);
     return NEXT(dup3)(file, copy, flags);
-}
-int dup(int file) noexcept {
-    ends_writing(file);
-    return NEXT(dup)(file);
 }
 
 int execve(const char* program, char* const* words, char* const* environment) noexcept {

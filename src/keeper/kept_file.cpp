@@ -61,7 +61,7 @@ bool goes_on_as_name(char letter) {
 bool is_named(const char* path) {
     const char* name = std::strrchr(path, '/') + 1;
     const std::size_t length = std::strlen(name);
-    for (char* const* word = keeper().words(); word && *word && *++word;)
+    for (char* const* word = keeper().words; word && *word && *++word;)
         for (const char* at = *word; (at = std::strstr(at, name)); ++at) {
             const char next = at[length];
             if ((at == *word || !goes_on_as_name(at[-1])) && next != '/' && (!next || !goes_on_as_name(next)))
@@ -107,14 +107,14 @@ Keeper::Keeper() {
     for (const char* name :
          {"LD_PRELOAD", "ZIZO_KEPT_IN", "ZIZO_KEPT_BYTES", "ZIZO_KEPT_FOR", "ASAN_OPTIONS", "ZIZO_FORBIDDEN"})
         if (const char* value = std::getenv(name)) {
-            std::snprintf(variables_[count], longest_path, "%s=%s", name, value);
-            if (std::strcmp(name, "ZIZO_FORBIDDEN") == 0) forbidden_ = variables_[count] + 15;
+            std::snprintf(variables[count], longest_path, "%s=%s", name, value);
+            if (std::strcmp(name, "ZIZO_FORBIDDEN") == 0) forbidden = variables[count] + 15;
             ++count;
         }
 }
 
-void Keeper::begins(char* const* words) {
-    words_ = words;
+void Keeper::begins(char* const* its_words) {
+    words = its_words;
     if (works_for == Deed::the_task && is_git_with_a_way_back(words)) works_for = Deed::git;
 }
 
@@ -133,7 +133,7 @@ void Keeper::works_for_user() {
     if (!whom_ || works_for == Deed::the_user) return;
     works_for = Deed::the_user;
     std::memcpy(whom_, "user", 4); // in place of "task", for those that it starts
-    for (char* variable : variables_)
+    for (char* variable : variables)
         if (std::strncmp(variable, "ZIZO_KEPT_FOR=", 14) == 0) std::strcpy(variable + 14, "user");
 }
 
@@ -141,7 +141,7 @@ namespace {
 
 // In a rule only "*" is a wildcard, and one without it is about any path that holds it.
 bool is_covered(const char* path) {
-    for (const char* rule = keeper().forbidden(); *rule;) {
+    for (const char* rule = keeper().forbidden; *rule;) {
         const std::size_t length = std::strcspn(rule, "\n");
         const char* around = std::memchr(rule, '*', length) ? "" : "*";
         char pattern[2 * longest_path + 3], *end = stpcpy(pattern, around);
@@ -159,14 +159,14 @@ bool is_covered(const char* path) {
 } // namespace
 
 bool is_forbidden(int folder, const char* path) {
-    if (!keeper().forbidden() || !path) return false;
+    if (!keeper().forbidden || !path) return false;
     const bool is_it = is_covered(File(folder, path, File::Links::are_followed).path()) || is_covered(path);
     if (is_it) errno = EACCES;
     return is_it;
 }
 
 File::File(int folder, const char* path, Links links) : File() {
-    if (!path || (!keeper().folder && !keeper().forbidden())) return;
+    if (!path || (!keeper().folder && !keeper().forbidden)) return;
     const SameError same;
     const int file = open_ours(folder, path, links == Links::stay ? O_PATH | O_NOFOLLOW : O_PATH);
     is_missing_ = file < 0 && errno == ENOENT;
@@ -181,21 +181,19 @@ File::File(int descriptor) : File() {
 }
 
 bool File::look_at(int file) {
-    is_there_ = statx(file, "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &status_) == 0;
-    return is_there_;
+    return statx(file, "", AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, &status_) == 0;
 }
 
 void File::find_path(int file) {
     char link[32];
     std::snprintf(link, sizeof link, "/proc/self/fd/%d", file);
     const ssize_t length = readlink(link, path_, sizeof path_);
-    is_there_ = length > 0 && length < ssize_t(sizeof path_) && path_[0] == '/';
-    path_[is_there_ ? length : 0] = 0;
+    path_[length > 0 && length < ssize_t(sizeof path_) && path_[0] == '/' ? length : 0] = 0;
 }
 
 bool File::is_ours() const {
     const bool is_file = S_ISREG(status_.stx_mode) || S_ISDIR(status_.stx_mode) || S_ISLNK(status_.stx_mode);
-    return keeper().folder && is_there_ && is_file && !belongs_to_programs(path_);
+    return keeper().folder && path_[0] && is_file && !belongs_to_programs(path_);
 }
 
 bool File::note(Deed::Kind kind, Deed::For whom) const {
@@ -218,14 +216,11 @@ void File::note_end_of_writing(int descriptor, bool is_new) {
     const SameError same;
     File file;
     if (keeper().works_for == Deed::the_user || !file.look_at(descriptor)) return;
-    const bool is_own = is_new && keeper().works_for == Deed::the_task;
-    if (is_own && file.size() <= small && !keeper().goes_on()) {
-        tell_of_last_file();
-        last_file.deed = file.deed(Deed::has_written, keeper().works_for, sizeof last_file.no_paths);
-        return;
-    }
-    file.append(Deed::has_written, keeper().works_for, "");
-    if (is_own) file.need_no_copy();
+    tell_of_last_file();
+    last_file.deed = deed_on(file.status_, Deed::has_written, keeper().works_for, sizeof last_file.no_paths);
+    if (!is_new || keeper().goes_on()) tell_of_last_file();
+    if (is_new && keeper().works_for == Deed::the_task && (file.size() > small || keeper().goes_on()))
+        file.need_no_copy();
 }
 
 void File::tell_of_last_file() {
@@ -236,20 +231,11 @@ void File::tell_of_last_file() {
     close_ours(journal);
 }
 
-Deed File::deed(Deed::Kind kind, Deed::For whom, std::size_t length_of_paths) const {
-    return {.size = std::uint32_t(sizeof(Deed) + length_of_paths),
-            .kind = kind,
-            .whom = whom,
-            .mode = status_.stx_mode,
-            .number = number_of(status_),
-            .written_at = written_at(status_)};
-}
-
 bool File::append(Deed::Kind kind, Deed::For whom, const char* origin) const {
     const int journal = keeper().open_journal();
     if (journal < 0) return false;
     const std::size_t length = std::strlen(path_) + 1, more = std::strlen(origin) + 1;
-    Deed deed = this->deed(kind, whom, length + more);
+    Deed deed = deed_on(status_, kind, whom, length + more);
     const iovec parts[] = {{&last_file, last_file.deed.size},
                            {&deed, sizeof deed},
                            {const_cast<char*>(path_), length},
@@ -285,12 +271,8 @@ bool File::keep(Deed::Kind kind) const {
                syscall(SYS_symlinkat, target, AT_FDCWD, place) == 0;
     // Under another name somebody may go on writing into it, as may whoever has just made it.
     const bool can_be_linked = kind == Deed::removes && status_.stx_nlink == 1 && size() > 0;
-    const bool is_linked = can_be_linked && syscall(SYS_linkat, AT_FDCWD, path_, AT_FDCWD, place, 0) == 0;
-    if (can_be_linked && !is_linked && errno == EEXIST) {
-        if (keeper().goes_on() && readlink(place, target, sizeof target - 1) > 0) unlink_ours(place);
-        return false;
-    }
-    const bool is_kept = is_linked || copy_to(place);
+    const bool is_kept =
+        (can_be_linked && syscall(SYS_linkat, AT_FDCWD, path_, AT_FDCWD, place, 0) == 0) || copy_to(place);
     if (is_kept) room -= size();
     return is_kept;
 }

@@ -41,32 +41,27 @@ private:
 struct Keeper {
     const char* folder = nullptr; // a new one for each call
     Deed::For works_for = Deed::the_task;
+    char* const* words = nullptr; // of the program
+    // The patterns of paths that the user has forbidden, one a line; null: none.
+    const char* forbidden = nullptr;
+    // Of our own environment, as "NAME=value", or "" for what isn't set: a program may give others another
+    // one.
+    char variables[6][longest_path] = {};
 
     Keeper();
-    void begins(char* const* words);
-    int open_journal() const;                     // none between the calls of a tool server
-    std::int64_t& room();                         // in bytes, for the copies of the present call
-    char* const* words() const { return words_; } // of the program
+    void begins(char* const* its_words);
+    int open_journal() const; // none between the calls of a tool server
+    std::int64_t& room();     // in bytes, for the copies of the present call
     // What goes on behind a call may show a window, or wait for others: from there on the user may be at work
     // in it, and nobody can tell what is the task's.
     void works_for_user();
     bool goes_on() const { return whom_ != nullptr; }
 
-    // Of our own environment, as "NAME=value", or "" for what isn't set: a program may give others another
-    // one.
-    using Variables = char[6][longest_path];
-    const Variables& variables() const { return variables_; }
-    // The patterns of paths that the user has forbidden, one a line; null: none.
-    const char* forbidden() const { return forbidden_; }
-
 private:
-    char* const* words_ = nullptr;
     char* whom_ = nullptr; // it works for
     std::int64_t most_bytes_ = 0, bytes_left_ = 0;
     std::uint64_t journal_number_ = 0;
     char folder_[longest_folder + 1], journal_[longest_folder + sizeof(CopyName)] = "";
-    const char* forbidden_ = nullptr;
-    Variables variables_ = {};
 };
 
 Keeper& keeper();
@@ -86,7 +81,7 @@ public:
 
     const char* path() const { return path_; }
     bool is_missing() const { return is_missing_; }
-    bool is_folder() const { return is_there_ && S_ISDIR(status_.stx_mode); }
+    bool is_folder() const { return S_ISDIR(status_.stx_mode); }
     std::int64_t size() const { return std::int64_t(status_.stx_size); }
 
     // Before it may be lost, which keeps what it was, and after all else. On suspicion only where there is
@@ -103,7 +98,6 @@ private:
     bool look_at(int file);
     void find_path(int file);
     bool is_ours() const;
-    Deed deed(Deed::Kind kind, Deed::For whom, std::size_t length_of_paths) const;
     bool append(Deed::Kind kind, Deed::For whom, const char* origin) const;
     void name_place(Place& place) const; // of its copy
     void need_no_copy() const;
@@ -112,7 +106,7 @@ private:
 
     struct statx status_ {};
     char path_[longest_path];
-    bool is_there_ = false, is_missing_ = false;
+    bool is_missing_ = false;
 };
 
 } // namespace keeper

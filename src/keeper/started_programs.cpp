@@ -17,12 +17,7 @@ constexpr std::int64_t most_on_suspicion = 64 * mebibyte, largest_by_hand = mebi
 
 // ---- Which programs nobody can watch
 
-bool is_go(int program, const Elf64_Phdr& notes) {
-    char text[512];
-    const ssize_t length = pread(program, text, sizeof text, off_t(notes.p_offset));
-    return length > 0 && memmem(text, std::size_t(length), "Go\0\0", 4);
-}
-
+// All that tells it stands at the beginning of a program.
 bool is_out_of_sight(const char* path) {
     const char* name = std::strrchr(path, '/');
     name = name ? name + 1 : path;
@@ -30,25 +25,22 @@ bool is_out_of_sight(const char* path) {
         return true;
     const int program = open_ours(AT_FDCWD, path, O_RDONLY);
     if (program < 0) return false;
-    Elf64_Ehdr head;
-    bool is_program = pread(program, &head, sizeof head, 0) == sizeof head &&
-                      std::memcmp(head.e_ident, ELFMAG, SELFMAG) == 0 && head.e_ident[EI_CLASS] == ELFCLASS64;
-    bool loads_libraries = false, calls_by_itself = false;
-    for (int i = 0; is_program && i < head.e_phnum; ++i) {
-        Elf64_Phdr part;
-        const off_t place = off_t(head.e_phoff) + i * off_t(sizeof part);
-        if (pread(program, &part, sizeof part, place) != sizeof part)
-            is_program = false;
-        else if (part.p_type == PT_INTERP)
-            loads_libraries = true;
-        else if (part.p_type == PT_NOTE)
-            calls_by_itself = calls_by_itself || is_go(program, part);
-    }
+    alignas(Elf64_Ehdr) char begin[4096];
+    const ssize_t length = read(program, begin, sizeof begin);
     struct statx status {};
     const bool is_of_another = statx(program, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &status) == 0 &&
                                (status.stx_mode & S_ISUID) && status.stx_uid != getuid(); // as sudo
     close_ours(program);
-    return is_of_another || (is_program && (!loads_libraries || calls_by_itself));
+    const auto& head = *reinterpret_cast<const Elf64_Ehdr*>(begin);
+    const bool is_program = length > ssize_t(sizeof head) && std::memcmp(begin, ELFMAG, SELFMAG) == 0 &&
+                            head.e_ident[EI_CLASS] == ELFCLASS64;
+    if (is_of_another || !is_program) return is_of_another;
+    bool loads_libraries = false;
+    for (std::size_t i = 0, at = head.e_phoff; i < head.e_phnum && at < sizeof begin - sizeof(Elf64_Phdr);
+         ++i, at += sizeof(Elf64_Phdr))
+        loads_libraries |= reinterpret_cast<const Elf64_Phdr*>(begin + at)->p_type == PT_INTERP;
+    const bool is_go = memmem(begin, std::size_t(length), "Go\0\0", 4);
+    return !loads_libraries || is_go;
 }
 
 // ---- What they may change
@@ -137,7 +129,7 @@ WatchedEnvironment::WatchedEnvironment(char* const* given) : all_(given) {
     for (; given[count] && count < most; ++count)
         variables_[count] = given[count];
     if (given[count]) return;
-    for (const char* ours : keeper().variables()) {
+    for (const char* ours : keeper().variables) {
         const std::size_t name = std::strcspn(ours, "=") + 1;
         int i = 0;
         while (i < count && std::strncmp(variables_[i], ours, name) != 0)

@@ -24,7 +24,7 @@ class WebTools : public testing::Test, protected ToolCalls {
 protected:
     WebTools() {
         add_web_tools(tools, settings, events, clock);
-        add_download_tool(tools, backend.http, settings, history);
+        add_download_tool(tools, backend.http, settings);
         backend.sign_in();
         user = backend.user();
     }
@@ -52,7 +52,6 @@ protected:
 
     TestHome home;
     GuardSettings settings{home / "settings"};
-    FileHistory history{home / "undo"};
     ScriptedBackend backend;
     RecordedEvents events;
     TestClock clock;
@@ -226,6 +225,13 @@ TEST_F(WebTools, DownloadAFileWholeOrNotAtAll) {
     EXPECT_EQ(read_file(path).value_or(""), body);
     EXPECT_THAT(call("download_file", {{"url", backend.url() + "/a.bin"}, {"path", home.path()}}).text,
                 EndsWith(": Is a directory"));
+    backend.on("GET /slow", [&](const ServedRequest&) {
+        EXPECT_TRUE(replace_file(path, "the user's"));
+        return ScriptedBackend::reply(body);
+    });
+    EXPECT_THAT(call("download_file", {{"url", backend.url() + "/slow"}, {"path", path}}).text,
+                HasSubstr("was changed during the download"));
+    EXPECT_EQ(read_file(path).value_or(""), "the user's");
     for (const char* url : {"HTTP://a.example", "file:///etc/passwd", ""})
         EXPECT_THAT(call("download_file", {{"url", url}, {"path", path}}).text,
                     StartsWith("error: download_file needs"));

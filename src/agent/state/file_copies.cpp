@@ -7,8 +7,6 @@
 #include "base/file_names.h"
 #include "workspace/git/git.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <fcntl.h>
 #include <unistd.h>
@@ -46,35 +44,15 @@ void let_next_build_see(const fs::path& file) {
         fs::last_write_time(file, fs::file_time_type::clock::now(), unknown);
 }
 
-// Within a disk. A folder may hold what others have put there.
-bool trade_places(const fs::path& path, const fs::path& copy) {
-    if (!name_is_taken(path)) return ::rename(copy.c_str(), path.c_str()) == 0;
-    return !is_folder(path) &&
-           ::renameat2(AT_FDCWD, copy.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
-}
-
-// In one step: a full disk leaves what is there.
-bool take_place_of(const fs::path& path, const fs::path& copy, const fs::path& aside) {
-    if (!trade_places(path, copy)) return false;
-    const bool is_kept = aside.empty() || move_aside(copy, aside);
-    if (!is_kept) trade_places(path, copy);
-    std::error_code is_gone;
-    if (is_kept) fs::remove(copy, is_gone);
-    return is_kept;
-}
-
 } // namespace
 
 std::uint64_t size_of_all(const fs::path& path) {
-    struct stat found {};
-    if (::lstat(path.c_str(), &found) != 0) return 0;
-    if (!S_ISDIR(found.st_mode)) return S_ISREG(found.st_mode) ? std::uint64_t(found.st_size) : 0;
+    if (!is_folder(path)) return is_file(path) ? identity_of(path, LastLink::stays).size : 0;
     std::uint64_t size = 0;
     std::error_code unreadable;
-    for (fs::recursive_directory_iterator entry(path, unreadable), end; !unreadable && entry != end;
-         entry.increment(unreadable))
-        if (std::error_code gone; entry->symlink_status(gone).type() == fs::file_type::regular)
-            size += identity_of(*entry, LastLink::stays).size;
+    for (fs::recursive_directory_iterator inner(path, unreadable), end; !unreadable && inner != end;
+         inner.increment(unreadable))
+        if (is_file(*inner)) size += identity_of(*inner, LastLink::stays).size;
     return size;
 }
 
@@ -103,17 +81,11 @@ bool have_same_content(const fs::path& file, const fs::path& other) {
 }
 
 Result<> copy_for_later(const fs::path& from, const fs::path& to) {
-    std::error_code failure;
-    if (fs::is_symlink(from, failure)) {
-        fs::copy_symlink(from, to, failure);
-        return result_of(failure);
-    }
-    (void)fs::copy_file(from, to, failure);
-    if (failure) {
-        std::error_code ignored; // half of it would pass for the whole
-        if (failure != std::errc::file_exists) fs::remove(to, ignored);
-        return result_of(failure);
-    }
+    std::error_code failure, ignored;
+    fs::copy(from, to, fs::copy_options::copy_symlinks, failure);
+    if (failure && failure != std::errc::file_exists)
+        fs::remove(to, ignored); // half would pass for the whole
+    if (failure || !is_file(to)) return result_of(failure);
     copy_attributes(from, to);
     copy_time(from, to);
     return {};
@@ -133,11 +105,15 @@ Result<> put_back(const fs::path& path, const fs::path& copy, const fs::path& as
     if (is_file(path) && is_file(copy)) copy_attributes(path, copy);
     if (names == Under::its_name || !name_is_taken(path)) {
         const fs::path beside = path.parent_path() / ("." + random_uuid());
-        const bool is_back = take_place_of(path, copy, aside) ||
-                             (copy_for_later(copy, beside) && take_place_of(path, beside, aside));
+        const bool is_kept = aside.empty() || ::link(path.c_str(), aside.c_str()) == 0 ||
+                             copy_for_later(path, aside),
+                   is_back = is_kept &&
+                             (::rename(copy.c_str(), path.c_str()) == 0 ||
+                              (copy_for_later(copy, beside) && ::rename(beside.c_str(), path.c_str()) == 0));
         fs::remove(beside, unknown);
         if (is_back) let_next_build_see(path);
         if (is_back) return {};
+        fs::remove(aside, unknown); // or it would change with the file
     }
     if (fs::is_symlink(copy, unknown)) return fail(system_error_text(EACCES));
     if (!aside.empty()) TRY(copy_for_later(path, aside));

@@ -4,6 +4,7 @@
 #include "agent/state/paths.h"
 #include "base/all_cores.h"
 #include "base/encoding.h"
+#include "base/file_identity.h"
 #include "base/file_names.h"
 #include "base/folder_entries.h"
 #include "base/text.h"
@@ -22,10 +23,8 @@ namespace zizo {
 namespace {
 
 constexpr std::uint64_t mebibyte = 1024 * 1024, most_kept = 2048 * mebibyte;
-constexpr std::uint64_t most_on_suspicion = 64 * mebibyte; // of what a call may leave as it is
 constexpr auto kept_for = std::chrono::days(3), kept_for_the_user = std::chrono::days(30);
 
-using How = ChangedPath::How;
 using Kept = FileHistory::Kept;
 
 std::vector<fs::path> entries_of(const fs::path& folder) {
@@ -50,21 +49,14 @@ FileHistory::List FileHistory::list_of(const fs::path& call) {
     return List(call / "index.json", SafeFrom::crashes);
 }
 
-std::vector<fs::path> FileHistory::calls_in(const fs::path& task) {
-    std::vector<fs::path> calls = entries_of(task);
-    std::ranges::sort(calls, std::greater(), &fs::path::native);
-    return calls;
-}
+std::vector<fs::path> FileHistory::all_tasks() const { return entries_of(folder_); }
 
-std::vector<fs::path> FileHistory::all_calls() const {
+FileHistory::AllFound FileHistory::changes_in(const std::vector<fs::path>& tasks) {
     std::vector<fs::path> calls;
-    for (const fs::path& task : entries_of(folder_))
+    for (const fs::path& task : tasks)
         std::ranges::move(entries_of(task), std::back_inserter(calls));
-    std::ranges::sort(calls, std::greater(), [](const fs::path& call) { return call.filename().native(); });
-    return calls;
-}
-
-FileHistory::AllFound FileHistory::changes_in(const std::vector<fs::path>& calls) {
+    std::ranges::stable_sort(calls, std::greater(),
+                             [](const fs::path& call) { return call.filename().native(); });
     AllFound changes;
     for (const fs::path& call : calls)
         for (Snap& snap : list_of(call).get())
@@ -73,10 +65,10 @@ FileHistory::AllFound FileHistory::changes_in(const std::vector<fs::path>& calls
 }
 
 FileHistory::AllFound FileHistory::changes_of(std::span<const std::string> tasks) const {
-    std::vector<fs::path> calls;
+    std::vector<fs::path> folders;
     for (const std::string& task : tasks)
-        std::ranges::move(calls_in(folder_of(task)), std::back_inserter(calls));
-    return changes_in(calls);
+        folders.push_back(folder_of(task));
+    return changes_in(folders);
 }
 
 // Whatever the list says, which the agent could have written itself, a copy lies beside it.
@@ -98,48 +90,41 @@ std::uint64_t FileHistory::room() const {
 }
 
 Kept FileHistory::keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths,
-                       std::optional<Keeper::Watches> programs) {
+                       Keeper::Watches programs) {
     take_over_from(Jobs::that_have_ended); // they come before this call
     Kept kept{.task = task, .tool = std::string(tool)};
-    if (paths.empty() && !programs) return kept;
-    kept.keeper = std::make_shared<Keeper>(folder_ / ("call-" + random_uuid()),
-                                           programs.value_or(Keeper::Watches::a_call));
-    if (const auto seen = programs ? kept.keeper->can_watch() : Result<>(); !seen)
+    if (paths.empty() && programs == Keeper::Watches::nothing) return kept;
+    kept.keeper = std::make_shared<Keeper>(folder_ / ("call-" + random_uuid()), programs, room());
+    if (const auto can_keep = kept.keeper->can_keep(); !can_keep)
         kept.warning =
-            fmt::format("What this changes cannot be undone with undo_edit: {}", seen.error().sentence);
-    std::uint64_t left = room(), left_on_suspicion = std::min(left, most_on_suspicion);
+            fmt::format("What this changes cannot be undone with undo_edit: {}", can_keep.error().sentence);
     for (const ChangedPath& changed : paths)
-        if (const auto copied =
-                kept.keeper->keep(changed, changed.how == How::may_change ? left_on_suspicion : left);
-            !copied)
-            kept.warning = copied.error().sentence;
-    const std::lock_guard held(jobs_lock_);
-    std::erase_if(under_way_, [](const auto& call) { return call.second.expired(); });
-    under_way_.emplace(task, kept.keeper);
+        if (const auto copied = kept.keeper->keep(changed); !copied) kept.warning = copied.error().sentence;
     return kept;
 }
 
-void FileHistory::keep_again(const std::string& task, const fs::path& path) {
-    const std::lock_guard held(jobs_lock_);
-    for (auto [call, end] = under_way_.equal_range(task); call != end; ++call)
-        if (const auto keeper = call->second.lock()) keeper->keep_again(path);
-}
-
-Snap FileHistory::snap_of(const FileChange& change, std::string_view tool) const {
+Snap FileHistory::snap_of(const FileChange& change, const Kept& kept) const {
     const std::string& place = change.path.native();
     Snap snap{.path = to_valid_utf8(place),
-              .tool = std::string(tool),
+              .tool = kept.tool,
               .at = clock_.unix_milliseconds() / 1000,
               .mode = change.mode};
     if (snap.path != place) snap.bytes = percent_encode(place);
     if (change.is_moved) snap.moved_to = percent_encode(change.now.native());
-    if (change.is_suspected) snap.suspected = true;
+    if (change.is_suspected && kept.keeper->goes_on()) snap.suspected = true;
     if (change.has_other_names) snap.in_place = true;
     return snap;
 }
 
 FileChanges FileHistory::call_ended(Kept kept, std::stop_token stop) {
     if (!kept.keeper) return {};
+    if (kept.keeper->goes_on()) {
+        FileChanges none_yet;
+        none_yet.warning = kept.warning;
+        const std::lock_guard held(jobs_lock_);
+        jobs_.push_back(std::move(kept));
+        return none_yet;
+    }
     auto taken = std::async(std::launch::async, [this, kept = std::move(kept)] {
         FileChanges changes = kept.keeper->changes();
         changes.warning = kept.warning;
@@ -166,15 +151,18 @@ fs::path FileHistory::new_call(std::string_view task) {
 }
 
 void FileHistory::take_over(const Kept& kept, FileChanges& changes) {
-    if (changes.files.empty()) return;
     const std::lock_guard held(lock_);
+    if (changes.files.empty()) {
+        if (kept.warning && !kept.keeper->goes_on()) unlisted_.insert(folder_of(kept.task));
+        return;
+    }
     const fs::path call = new_call(kept.task);
     const auto made = make_private_folder(call.parent_path());
     (void)::rename(kept.keeper->copies().c_str(), call.c_str()); // or there is none of them
     Snaps snaps;
     std::set<std::string> needed;
     for (const FileChange& change : changes.files) {
-        Snap& snap = snaps.emplace_back(snap_of(change, kept.tool));
+        Snap& snap = snaps.emplace_back(snap_of(change, kept));
         snap.seq = snaps.size();
         if (change.copy.empty()) continue;
         // Where there is no copy, the list names one that isn't there: nobody shall undo the change before.
@@ -203,11 +191,6 @@ void FileHistory::take_over(const Kept& kept, FileChanges& changes) {
     unlisted_.insert(folder_of(kept.task));
 }
 
-void FileHistory::goes_on(Kept kept) {
-    const std::lock_guard held(jobs_lock_);
-    jobs_.push_back(std::move(kept));
-}
-
 void FileHistory::take_over_from(Jobs jobs) {
     const std::lock_guard held(jobs_lock_);
     for (const auto& taken : std::exchange(unfinished_, {}))
@@ -215,7 +198,7 @@ void FileHistory::take_over_from(Jobs jobs) {
     std::erase_if(jobs_, [&](const Kept& job) {
         const bool has_ended = !job.keeper->is_in_use();
         if (!has_ended && jobs == Jobs::that_have_ended) return false;
-        FileChanges changes = job.keeper->changes(has_ended ? Keeper::Then::ends : Keeper::Then::goes_on);
+        FileChanges changes = job.keeper->changes();
         take_over(job, changes);
         return has_ended;
     });

@@ -67,17 +67,13 @@ public:
     // Before a call that is going to be carried out: what it names, and whatever the programs change that it
     // starts.
     Kept keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths,
-              std::optional<Keeper::Watches> programs = {});
+              Keeper::Watches programs = Keeper::Watches::nothing);
     // After it: what it has left as it was needs no undoing, what it moved can be moved back, and what it
-    // made can be taken away. A stop ends the waiting, not the record.
+    // made can be taken away. A stop ends the waiting, not the record. What programs do behind the end of
+    // their call is taken over when they have ended, and before anything is undone.
     FileChanges call_ended(Kept kept, std::stop_token stop = {});
-    // Behind the end of the call its programs go on. What they do is taken over when they have ended, and
-    // before anything is undone.
-    void goes_on(Kept kept);
     enum class Jobs { that_have_ended, all };
     void take_over_from(Jobs jobs);
-    // For a tool that writes long after it was called: the file may have changed since.
-    void keep_again(const std::string& task, const fs::path& path);
 
     // For whoever goes on in the same conversation: the newest first, none twice, with their new names.
     std::vector<std::string> changed_files(std::span<const std::string> tasks) const;
@@ -98,21 +94,17 @@ private:
         Snap snap;
     };
     using AllFound = std::vector<Found>;
-    struct Undone {
-        std::string detail;
-        bool changed; // something is different now
-    };
 
     fs::path folder_of(std::string_view task) const;
+    bool has_changed_files(std::string_view task) const { return is_there(folder_of(task)); }
     static List list_of(const fs::path& call);
-    static std::vector<fs::path> calls_in(const fs::path& task); // the newest first
-    static AllFound changes_in(const std::vector<fs::path>& calls);
+    std::vector<fs::path> all_tasks() const;                        // as folders
+    static AllFound changes_in(const std::vector<fs::path>& tasks); // the newest first
     static fs::path copy_of(const Found& found);
     AllFound changes_of(std::span<const std::string> tasks) const;
-    std::vector<fs::path> all_calls() const;
 
     fs::path new_call(std::string_view task);
-    Snap snap_of(const FileChange& change, std::string_view tool) const;
+    Snap snap_of(const FileChange& change, const Kept& kept) const;
     void take_over(const Kept& kept, FileChanges& changes);
     static void note_what_is_left(Snap& snap, const FileChange& change);
     static fs::path text_left(const fs::path& copy) { return copy.native() + ".left"; } // when it is short
@@ -125,9 +117,9 @@ private:
     std::optional<Found> newest_change(std::span<const std::string> tasks, const fs::path& path) const;
     ToolOutcome list_changes(std::span<const std::string> tasks) const;
     ToolOutcome nothing_to_undo(std::span<const std::string> tasks) const;
-    Result<Undone> undo(const Found& found);
-    static std::vector<Result<Undone>> undo_moves(std::span<const Found> moved);
-    Result<std::optional<std::string>> text_to_leave(const Found& found, const fs::path& old);
+    Result<std::string> undo(const Found& found); // what has become of it
+    static std::vector<Result<std::string>> undo_moves(std::span<const Found> moved);
+    Result<fs::path> what_comes_back(const Found& found, const fs::path& old);
     ToolOutcome undo_all(AllFound found, const MayChange& may_change);
     std::string changed_besides(const AllFound& undone) const; // by the same task
 
@@ -137,8 +129,7 @@ private:
     std::mutex lock_;      // of the lists on disk
     std::mutex jobs_lock_; // before the other
     std::vector<Kept> jobs_;
-    std::multimap<std::string, std::weak_ptr<Keeper>> under_way_; // by task
-    std::vector<std::future<FileChanges>> unfinished_;            // after a stop
+    std::vector<std::future<FileChanges>> unfinished_; // after a stop
     mutable std::once_flag cleaned_;
     mutable std::atomic<std::uint64_t> bytes_kept_ = 0;
     std::int64_t last_call_ = 0; // its number

@@ -56,11 +56,6 @@ Result<> remove_created(const fs::path& path, const fs::path& aside) {
     return fail(system_error_text(errno));
 }
 
-Result<> write_merged(const fs::path& path, const std::string& text, const fs::path& aside) {
-    if (!aside.empty()) TRY(copy_for_later(path, aside));
-    return replace_file(path, text);
-}
-
 Result<> give_rights_back(const fs::path& path, int mode) {
     std::error_code failure;
     if (S_ISDIR(mode)) fs::create_directories(path, failure);
@@ -79,12 +74,10 @@ std::string name_aside(const fs::path& path, std::int64_t now) {
 // that was moved into them is out, and a file with several names until none of them is another's.
 enum class Stage { made_files, moves, made_folders, lost, under_all_names, rights };
 Stage stage_of(const Snap& snap) {
-    std::error_code unknown;
     if (snap.moved_to) return Stage::moves;
     if (snap.backup) return snap.in_place ? Stage::under_all_names : Stage::lost;
     if (snap.mode) return Stage::rights;
-    return fs::is_directory(fs::symlink_status(snap.place(), unknown)) ? Stage::made_folders
-                                                                       : Stage::made_files;
+    return is_folder(snap.place()) ? Stage::made_folders : Stage::made_files;
 }
 
 // Only files come back: the user's next commit or push would still hold what he wanted to be rid of.
@@ -110,37 +103,32 @@ std::string still_in_git(const fs::path& file, std::int64_t changed_at) {
 // The newest of the last task that has changed anything, but for what others have gone on with: to ask once
 // more means the call before, and not that their work may be lost.
 FileHistory::AllFound FileHistory::last_call(std::span<const std::string> tasks) const {
-    for (const std::string& task : tasks) {
-        const fs::path folder = folder_of(task);
-        for (const fs::path& call : calls_in(folder)) {
-            AllFound found = changes_in({call});
-            std::erase_if(found, [&](const Found& one) {
-                return one.snap.suspected || settled_.contains({call, one.snap.seq});
-            });
-            if (!found.empty()) return found;
-        }
-        if (is_there(folder)) break;
-    }
-    return {};
+    const auto task = std::ranges::find_if(tasks, [&](const auto& each) { return has_changed_files(each); });
+    AllFound found = task == tasks.end() ? AllFound() : changes_in({folder_of(*task)});
+    std::erase_if(found, [&](const Found& one) {
+        return one.snap.suspected || settled_.contains({one.call, one.snap.seq});
+    });
+    if (!found.empty())
+        std::erase_if(found, [last = found.front().call](const Found& one) { return one.call != last; });
+    return found;
 }
 
 // That the last task has gone on with: "weiter" begins a new one.
 FileHistory::AllFound FileHistory::last_call_of_interrupted(std::span<const std::string> tasks,
                                                             const WasInterrupted& was_interrupted) const {
-    const auto has_changed_something = [&](const std::string& task) { return is_there(folder_of(task)); };
-    auto task = std::ranges::find_if(tasks, has_changed_something);
-    while (task != tasks.end() && ++task != tasks.end()) {
-        if (!has_changed_something(*task)) continue;
-        if (!was_interrupted(*task)) break;
-        if (auto found = last_call({&*task, 1}); !found.empty()) return found;
+    bool is_last = true;
+    for (const std::string& task : tasks) {
+        if (!has_changed_files(task) || std::exchange(is_last, false)) continue;
+        if (!was_interrupted(task)) break;
+        if (auto found = last_call({&task, 1}); !found.empty()) return found;
     }
     return {};
 }
 
 std::optional<FileHistory::Found> FileHistory::newest_change(std::span<const std::string> tasks,
                                                              const fs::path& path) const {
-    const auto newest_in = [&](const std::vector<fs::path>& calls) -> std::optional<Found> {
-        const AllFound changes = changes_in(calls);
+    const auto newest_in = [&](const std::vector<fs::path>& tasks) -> std::optional<Found> {
+        const AllFound changes = changes_in(tasks);
         for (const bool suspected : {false, true})
             for (const Found& found : changes)
                 if (const Snap& snap = found.snap;
@@ -150,8 +138,8 @@ std::optional<FileHistory::Found> FileHistory::newest_change(std::span<const std
         return std::nullopt;
     };
     for (const std::string& task : tasks)
-        if (auto own = newest_in(calls_in(folder_of(task)))) return own;
-    return newest_in(all_calls());
+        if (auto own = newest_in({folder_of(task)})) return own;
+    return newest_in(all_tasks());
 }
 
 ToolOutcome FileHistory::list_changes(std::span<const std::string> tasks) const {
@@ -187,15 +175,10 @@ ToolOutcome FileHistory::nothing_to_undo(std::span<const std::string> tasks) con
             "tell. If he means that, undo_edit with its 'path' brings back what was there when the job "
             "began.",
             suspected));
-    const bool has_changed_something =
-        std::ranges::any_of(tasks, [&](const std::string& task) { return is_there(folder_of(task)); });
     std::string text =
-        has_changed_something
-            ? "Nothing to undo: what the last task here has changed is taken back as far as it can "
-              "be, and nothing more was undone."
-            : "Nothing to undo: nothing that was changed in this conversation is kept, and nothing "
-              "was undone.";
-    if (const std::string others = some_of(changes_in(all_calls()), false); !others.empty())
+        "Nothing to undo: nothing that the last task here has changed is left to take back, and "
+        "nothing was undone.";
+    if (const std::string others = some_of(changes_in(all_tasks()), false); !others.empty())
         text += fmt::format(" Other tasks have changed {}. undo_edit takes that back only with its "
                             "'path', and only if the user means it.",
                             others);
@@ -204,28 +187,31 @@ ToolOutcome FileHistory::nothing_to_undo(std::span<const std::string> tasks) con
 
 // ---- To undo it
 
-// Where others have gone on with the file: all but the change. None: nobody has, or all of it may go.
-Result<std::optional<std::string>> FileHistory::text_to_leave(const Found& found, const fs::path& old) {
+// The copy, or where others have gone on with the file, their text without the change.
+Result<fs::path> FileHistory::what_comes_back(const Found& found, const fs::path& old) {
     const Snap& snap = found.snap;
-    if (!has_changed_since(snap, old)) return std::nullopt;
+    if (!has_changed_since(snap, old)) return old;
     if (const fs::path left = text_left(old); snap.backup && hash_of_file(left) == snap.left)
-        if (auto text = text_without_change(old, left, snap.place())) return text;
-    if (!settled_.emplace(found.call, snap.seq).second) return std::nullopt;
+        if (const auto text = text_without_change(old, left, snap.place())) {
+            fs::path merged = old.native() + ".merged";
+            TRY(replace_file(merged, *text));
+            return merged;
+        }
+    if (!settled_.emplace(found.call, snap.seq).second) return old; // he has been told
     return fail(fmt::format("{} has been changed since the {}, by the user or by another task.", snap.path,
                             snap.tool),
                 "That would be lost with it, so the file was left alone. Change back only your own part, or "
                 "ask the user: undo_edit with this 'path' takes back all of it.");
 }
 
-Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
+Result<std::string> FileHistory::undo(const Found& found) {
     const Snap& snap = found.snap;
     const fs::path path = snap.place(), old = copy_of(found);
     const FileTurn turn(path);
     if (snap.mode && !snap.backup) {
         if (const auto done = give_rights_back(path, *snap.mode); !done)
             return could_not_undo(snap, done.error());
-        return Undone{fmt::format("{} has the rights again that it had before the {}.", snap.path, snap.tool),
-                      true};
+        return fmt::format("{} has the rights again that it had before the {}.", snap.path, snap.tool);
     }
     if (snap.backup && !name_is_taken(old)) {
         forget(found.call, {snap.seq});
@@ -233,42 +219,40 @@ Result<FileHistory::Undone> FileHistory::undo(const Found& found) {
             fmt::format("The {} of {} cannot be undone: no copy of the file was kept.", snap.tool, snap.path),
             "Nothing has changed. undo_edit again takes back the change before it.");
     }
-    const bool was_there = name_is_taken(path), is_kept = is_worth_keeping(path, old);
-    const std::optional<std::string> merged = TRY(text_to_leave(found, old));
+    const bool is_kept = is_worth_keeping(path, old);
+    const fs::path wanted = TRY(what_comes_back(found, old));
     const fs::path aside =
         is_kept ? folder_ / taken_back / name_aside(path, clock_.unix_milliseconds()) : fs::path();
-    const auto done = [&]() -> Result<> {
-        if (merged) return write_merged(path, *merged, aside);
-        if (!snap.backup) return remove_created(path, aside);
-        return put_back(path, old, aside, snap.in_place ? Under::all_its_names : Under::its_name);
-    }();
+    const auto names = snap.in_place ? Under::all_its_names : Under::its_name;
+    const auto done = snap.backup ? put_back(path, wanted, aside, names) : remove_created(path, aside);
     if (!done) return could_not_undo(snap, done.error());
     if (snap.mode) (void)give_rights_back(path, *snap.mode);
-    if (!snap.backup && was_there && name_is_taken(path))
-        return Undone{fmt::format("{} stays: it holds what others have put there.", snap.path), false};
+    if (!snap.backup && name_is_taken(path))
+        return fmt::format("{} stays: it holds what others have put there.", snap.path);
 
     std::string detail =
-        merged ? fmt::format("Took back what the {} had changed in {}. What others have changed there since "
-                             "stays.",
-                             snap.tool, snap.path)
+        wanted != old
+            ? fmt::format("Took back what the {} had changed in {}. What others have changed there since "
+                          "stays.",
+                          snap.tool, snap.path)
         : snap.backup ? fmt::format("Restored {} to how it was before the {}.", snap.path, snap.tool)
                       : fmt::format("Removed {} - it did not exist before the agent created it.", snap.path);
     if (is_kept) detail += fmt::format(" What was in it until now is kept in {}.", aside.string());
-    return Undone{std::move(detail), is_kept || snap.mode || was_there != snap.backup.has_value()};
+    return detail;
 }
 
-std::vector<Result<FileHistory::Undone>> FileHistory::undo_moves(std::span<const Found> moved) {
+std::vector<Result<std::string>> FileHistory::undo_moves(std::span<const Found> moved) {
     std::vector<MoveBack> moves;
     for (const Found& one : moved)
         moves.push_back({one.snap.new_place(), one.snap.place()});
-    std::vector<Result<Undone>> undone;
+    std::vector<Result<std::string>> undone;
     for (std::size_t i = 0; const Result<>& result : move_all_back(moves)) {
         const Snap& snap = moved[i++].snap;
         if (!result)
             undone.push_back(could_not_undo(snap, result.error()));
         else
-            undone.push_back(Undone{
-                fmt::format("{} is {} again.", to_valid_utf8(snap.new_place().string()), snap.path), true});
+            undone.push_back(
+                fmt::format("{} is {} again.", to_valid_utf8(snap.new_place().string()), snap.path));
     }
     return undone;
 }
@@ -276,15 +260,7 @@ std::vector<Result<FileHistory::Undone>> FileHistory::undo_moves(std::span<const
 ToolOutcome FileHistory::undo_all(AllFound found, const MayChange& may_change) {
     std::vector<std::string> details, files;
     std::vector<Failure> failures;
-    bool changed = false;
     std::set<std::uint64_t> done;
-    const auto note = [&](const Found& one, const Result<Undone>& undone) {
-        if (!undone) return failures.push_back(undone.error());
-        done.insert(one.snap.seq);
-        details.push_back(undone->detail);
-        files.push_back(one.snap.path);
-        changed = changed || undone->changed;
-    };
     const fs::path call = found.front().call;
     (void)make_private_folder(folder_ / taken_back); // or what would come to lie there stays
     const Snap last = found.back().snap;
@@ -298,9 +274,15 @@ ToolOutcome FileHistory::undo_all(AllFound found, const MayChange& may_change) {
     for (const Found& one : found)
         stages[stage_of(one.snap)].push_back(one);
     for (const auto& [stage, those] : stages) {
-        const auto moved = stage == Stage::moves ? undo_moves(those) : std::vector<Result<Undone>>();
-        for (std::size_t i = 0; i < those.size(); ++i)
-            note(those[i], stage == Stage::moves ? moved[i] : undo(those[i]));
+        const auto moved = stage == Stage::moves ? undo_moves(those) : std::vector<Result<std::string>>();
+        for (std::size_t i = 0; i < those.size(); ++i) {
+            const auto undone = stage == Stage::moves ? moved[i] : undo(those[i]);
+            if (!undone) failures.push_back(undone.error());
+            if (!undone) continue;
+            done.insert(those[i].snap.seq);
+            details.push_back(*undone);
+            files.push_back(those[i].snap.path);
+        }
     }
     forget(call, done);
     bytes_kept_ = size_of_all(folder_);
@@ -316,8 +298,8 @@ ToolOutcome FileHistory::undo_all(AllFound found, const MayChange& may_change) {
                                  {"path", files.front()},
                                  {"detail", detail},
                                  {"older_versions_available",
-                                  std::ranges::count_if(changes_in(calls_in(call.parent_path())), is_older)}},
-                        .changed = changed};
+                                  std::ranges::count_if(changes_in({call.parent_path()}), is_older)}},
+                        .changed = true};
     if (files.size() > 1) outcome.data["paths"] = files;
     if (const std::string left = still_in_git(last.place(), last.at); !left.empty())
         outcome.data["left_in_git"] = left;
@@ -328,7 +310,7 @@ ToolOutcome FileHistory::undo_all(AllFound found, const MayChange& may_change) {
 // "Undo that" mostly means all that a task has done.
 std::string FileHistory::changed_besides(const AllFound& undone) const {
     std::set<std::string> others;
-    for (const auto& [call, snap] : changes_in(calls_in(undone.front().call.parent_path())))
+    for (const auto& [call, snap] : changes_in({undone.front().call.parent_path()}))
         if (!snap.suspected && !settled_.contains({call, snap.seq})) others.insert(snap.path);
     return shorten_middle(join(std::vector(others.begin(), others.end()), ", "), 1000);
 }

@@ -1,5 +1,6 @@
-// What the programs of a command do to files, in the order in which they do it: src/keeper/ appends it, each
-// deed in one write, and keeper.cpp replays it. The library brings nothing along, so neither does this file.
+// What a call does to files, in the order in which it does it: src/keeper/ appends it for programs and Keeper
+// for our own tools, each deed in one write, and Keeper replays it. The library brings nothing along, so
+// neither does this file.
 #pragma once
 
 #include <sys/stat.h>
@@ -59,6 +60,17 @@ struct Deed {
     std::uint16_t mode = 0; // before it
     Number number;
     std::int64_t written_at = 0;
+    std::uint64_t length = 0; // of the file
 };
+
+inline Deed deed_on(const struct statx& file, Deed::Kind kind, Deed::For whom, std::size_t length_of_paths) {
+    return {.size = std::uint32_t(sizeof(Deed) + length_of_paths),
+            .kind = kind,
+            .whom = whom,
+            .mode = file.stx_mode,
+            .number = number_of(file),
+            .written_at = written_at(file),
+            .length = file.stx_size};
+}
 
 } // namespace keeper

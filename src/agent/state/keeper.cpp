@@ -5,7 +5,6 @@
 #include "agent/state/made_anew.h"
 #include "agent/state/throw_away.h"
 #include "base/all_cores.h"
-#include "base/descriptor.h"
 #include "base/encoding.h"
 #include "base/file_names.h"
 #include "base/process_tree.h"
@@ -20,7 +19,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
-#include <limits>
 #include <ranges>
 #include <string_view>
 
@@ -28,8 +26,11 @@ namespace zizo {
 
 using keeper::Deed;
 using keeper::Number;
+using keeper::number_of;
 
 namespace {
+
+constexpr std::uint64_t most_on_suspicion = 64 * 1024 * 1024;
 
 // What is built for tests stands one folder further down. The loader takes a blank or a colon for the end of
 // a name: from such a place it comes by a link.
@@ -51,9 +52,7 @@ std::string added_to(const char* variable, const std::string& more) {
 
 Result<> begin_journal(const fs::path& folder) {
     TRY(make_private_folder(folder));
-    const Descriptor journal(
-        ::open((folder / keeper::journal_name).c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-    return journal ? Result<>() : fail(system_error_text(errno));
+    return append_to_file(folder / keeper::journal_name, "");
 }
 
 std::optional<struct statx> look_at(const fs::path& path) {
@@ -78,122 +77,21 @@ std::string name_of_copy(const Number& number) {
     return name;
 }
 
-// ---- What the programs did
+// ---- What was done
 
-// What lay somewhere when the command began, by its path then.
-struct LostFile {
-    Number number;
-    std::string last_name;
+// What was somewhere when the call began, by its path then.
+struct Loss {
     int mode;
+    // Of a file that has lost its content or its place, with the name that it had at last.
+    Number number{};
+    std::int64_t written_at = 0;
+    std::string last_name{};
+    bool is_sure = false;
+
+    bool is_file() const { return number != Number(); }
 };
-using Lost = std::map<std::string, LostFile>;
-
-// Takes the names of files through all that the programs did to them.
-class Replay {
-public:
-    struct Place {
-        // What lies there was called so when the command began; "": it has made that, or nothing is there.
-        std::string before;
-        Number number{};
-    };
-
-    explicit Replay(const std::string& journal) {
-        Deed deed;
-        for (std::size_t at = 0; at + sizeof deed < journal.size(); at += deed.size) {
-            std::memcpy(&deed, journal.data() + at, sizeof deed);
-            if (deed.size < sizeof deed + 2 || deed.size > journal.size() - at ||
-                journal[at + deed.size - 1] != 0)
-                break; // the disk was full
-            const std::string path = journal.data() + at + sizeof deed;
-            replay(deed, path, journal.data() + at + sizeof deed + path.size() + 1);
-        }
-    }
-
-    // Somebody else may have gone on with what the programs have left, or have saved his own there.
-    bool is_written_by_others(const struct statx& file) const {
-        const auto until = written_until_.find(keeper::number_of(file));
-        return suspected.empty() &&
-               (until == written_until_.end() || keeper::written_at(file) > until->second);
-    }
-
-    // A repository that git had made, and that is gone again, with all that lay in it.
-    bool was_in_passing_repository(const fs::path& path) const {
-        for (fs::path folder = path; !folders_of_git_.empty() && folder.has_relative_path();
-             folder = folder.parent_path())
-            if (folders_of_git_.contains(folder) &&
-                (folder.filename() == ".git" || folders_of_git_.contains(folder / ".git")))
-                return !is_there(folder);
-        return false;
-    }
-
-    using Places = std::map<std::string, Place, std::less<>>;
-    Places places;
-    Lost lost, replaced_by_git, suspected;
-    std::map<std::string, int> modes; // of what got another, and of folders that went
-
-private:
-    static constexpr std::int64_t unknown = std::numeric_limits<std::int64_t>::max();
-
-    void replay(const Deed& deed, const std::string& path, const std::string& origin) {
-        std::int64_t& until = written_until_.try_emplace(deed.number, unknown).first->second;
-        if (deed.kind == Deed::writes) until = unknown;
-        if (deed.kind == Deed::has_written) // which may be told late
-            until = until == unknown ? deed.written_at : std::max(until, deed.written_at);
-        if (deed.kind == Deed::writes || deed.kind == Deed::removes || deed.kind == Deed::sets_mode)
-            lose(deed, path);
-        if (deed.whom == Deed::git && deed.kind == Deed::makes && S_ISDIR(deed.mode))
-            folders_of_git_.insert(path);
-        if (deed.whom != Deed::the_task) return;
-        // It may have failed, also where a folder isn't empty.
-        if (deed.kind == Deed::removes && !S_ISDIR(deed.mode)) places[path] = {};
-        if (deed.kind == Deed::renames) move(origin, path, deed.number);
-        if (deed.kind == Deed::names) other_names_.try_emplace(deed.number, name_before(origin));
-        if (deed.kind == Deed::makes || deed.kind == Deed::names) places[path] = {"", deed.number};
-    }
-
-    void lose(const Deed& deed, const std::string& path) {
-        // What is written there may be written under another name too.
-        const auto other = deed.kind == Deed::writes ? other_names_.find(deed.number) : other_names_.end();
-        const std::string before = other != other_names_.end() ? other->second : name_before(path);
-        if (before.empty()) return;
-        Lost& all = deed.whom == Deed::git ? replaced_by_git : deed.whom == Deed::the_user ? suspected : lost;
-        if (deed.kind != Deed::sets_mode && !S_ISDIR(deed.mode))
-            all.try_emplace(before, deed.number, path, deed.mode);
-        else if (deed.whom != Deed::git)
-            modes.try_emplace(before, deed.mode);
-    }
-
-    std::string name_before(std::string_view path) const {
-        for (std::size_t end = path.size(); end > 0 && end != path.npos; end = path.rfind('/', end - 1))
-            if (const auto place = places.find(path.substr(0, end)); place != places.end())
-                return place->second.before.empty() ? ""
-                                                    : place->second.before + std::string(path.substr(end));
-        return std::string(path);
-    }
-
-    // With all that lay in it.
-    auto take_out(const std::string& path) {
-        constexpr char behind_slash = '/' + 1;
-        const auto begin = places.lower_bound(path + '/'), end = places.lower_bound(path + behind_slash);
-        std::vector<std::pair<std::string, Place>> inner(begin, end);
-        places.erase(begin, end);
-        return inner;
-    }
-
-    void move(const std::string& from, const std::string& to, const Number& number) {
-        const Place itself{name_before(from), number};
-        const auto inner = take_out(from);
-        places[from] = {};
-        take_out(to);
-        places[to] = itself;
-        for (const auto& [path, inner_place] : inner)
-            places[to + path.substr(from.size())] = inner_place;
-    }
-
-    std::map<Number, std::int64_t> written_until_; // by any of them
-    std::map<Number, std::string> other_names_;    // before: of files that got one more
-    std::set<fs::path> folders_of_git_;
-};
+using Lost = std::map<std::string, Loss>;
+using Named = Keeper::Named;
 
 // Those whose copies hold what nobody has committed. What goes through a filter is another on the disk than
 // in the repository, which has it all the same.
@@ -229,6 +127,123 @@ Lost uncommitted(const Lost& replaced, const fs::path& copies) {
     return unknown;
 }
 
+// Takes the names of files through all that was done to them.
+class Replay {
+public:
+    struct Place {
+        // What lies there was called so when the command began; "": it has made that, or nothing is there.
+        std::string before;
+        Number number{};
+    };
+
+    explicit Replay(const fs::path& folder) {
+        const std::string journal = read_file(folder / keeper::journal_name).value_or("");
+        Deed deed;
+        for (std::size_t at = 0; at + sizeof deed < journal.size(); at += deed.size) {
+            std::memcpy(&deed, journal.data() + at, sizeof deed);
+            if (deed.size < sizeof deed + 2 || deed.size > journal.size() - at ||
+                journal[at + deed.size - 1] != 0)
+                break; // the disk was full
+            const std::string path = journal.data() + at + sizeof deed;
+            replay(deed, path, journal.data() + at + sizeof deed + path.size() + 1);
+        }
+        Lost first = uncommitted(replaced_by_git_, folder);
+        first.merge(lost);
+        lost = std::move(first);
+    }
+
+    // Somebody else may have gone on with what the programs have left, or have saved his own there. Another
+    // time alone is what `touch` gives a file.
+    bool is_written_by_others(const struct statx& file) const {
+        const auto left = last_writing_.find(number_of(file));
+        if (is_any_suspected_ || left == last_writing_.end()) return !is_any_suspected_;
+        const Deed& last = left->second;
+        return last.kind == Deed::has_written && last.written_at < keeper::written_at(file) &&
+               last.length != file.stx_size;
+    }
+
+    // A repository that git had made, and that is gone again, with all that lay in it.
+    bool was_in_passing_repository(const fs::path& path) const {
+        for (fs::path folder = path; !folders_of_git_.empty() && folder.has_relative_path();
+             folder = folder.parent_path())
+            if (folders_of_git_.contains(folder) &&
+                (folder.filename() == ".git" || folders_of_git_.contains(folder / ".git")))
+                return !is_there(folder);
+        return false;
+    }
+
+    using Places = std::map<std::string, Place, std::less<>>;
+    Places places;
+    Lost lost;
+
+private:
+    void replay(const Deed& deed, const std::string& path, const std::string& origin) {
+        Deed& last = last_writing_.try_emplace(deed.number, deed).first->second;
+        const bool is_told_late = last.kind == Deed::has_written && last.written_at > deed.written_at;
+        if (deed.kind == Deed::writes || (deed.kind == Deed::has_written && !is_told_late)) last = deed;
+        if (deed.kind == Deed::writes || deed.kind == Deed::removes || deed.kind == Deed::sets_mode)
+            lose(deed, path);
+        if (deed.whom == Deed::git && deed.kind == Deed::makes && S_ISDIR(deed.mode))
+            folders_of_git_.insert(path);
+        if (deed.whom != Deed::the_task) return;
+        // It may have failed, also where a folder isn't empty.
+        if (deed.kind == Deed::removes && !S_ISDIR(deed.mode)) places[path] = {};
+        if (deed.kind == Deed::renames) move(origin, path, deed.number);
+        if (deed.kind == Deed::names) other_names_.try_emplace(deed.number, name_before(origin));
+        if (deed.kind == Deed::makes || deed.kind == Deed::names) places[path] = {"", deed.number};
+    }
+
+    void lose(const Deed& deed, const std::string& path) {
+        // What is written there may be written under another name too.
+        const auto other = deed.kind == Deed::writes ? other_names_.find(deed.number) : other_names_.end();
+        const std::string before = other != other_names_.end() ? other->second : name_before(path);
+        const auto known = lost.find(before);
+        const bool is_by_git = deed.whom == Deed::git, is_sure = deed.whom != Deed::the_user;
+        if (before.empty() || (is_by_git && known != lost.end() && known->second.is_file())) return;
+        is_any_suspected_ = is_any_suspected_ || !is_sure;
+        Loss& loss = (is_by_git ? replaced_by_git_ : lost).try_emplace(before, Loss{deed.mode}).first->second;
+        loss.is_sure = loss.is_sure || is_sure;
+        if (deed.kind == Deed::sets_mode || S_ISDIR(deed.mode)) return;
+        loss.last_name = path;
+        if (loss.is_file()) return;
+        loss.number = deed.number;
+        loss.written_at = deed.written_at;
+    }
+
+    std::string name_before(std::string_view path) const {
+        for (std::size_t end = path.size(); end > 0 && end != path.npos; end = path.rfind('/', end - 1))
+            if (const auto place = places.find(path.substr(0, end)); place != places.end())
+                return place->second.before.empty() ? ""
+                                                    : place->second.before + std::string(path.substr(end));
+        return std::string(path);
+    }
+
+    // With all that lay in it.
+    auto take_out(const std::string& path) {
+        constexpr char behind_slash = '/' + 1;
+        const auto begin = places.lower_bound(path + '/'), end = places.lower_bound(path + behind_slash);
+        std::vector<std::pair<std::string, Place>> inner(begin, end);
+        places.erase(begin, end);
+        return inner;
+    }
+
+    void move(const std::string& from, const std::string& to, const Number& number) {
+        const Place itself{name_before(from), number};
+        const auto inner = take_out(from);
+        places[from] = {};
+        take_out(to);
+        places[to] = itself;
+        for (const auto& [path, inner_place] : inner)
+            places[to + path.substr(from.size())] = inner_place;
+    }
+
+    std::map<Number, Deed> last_writing_;       // by any of them
+    std::map<Number, std::string> other_names_; // before: of files that got one more
+    Lost replaced_by_git_;                      // before anybody else did
+    std::set<fs::path> folders_of_git_;
+    bool is_any_suspected_ = false;
+};
+
 // ---- What is different since
 
 // What a program puts there is its own, but for the note that it leaves with what it has thrown away.
@@ -253,25 +268,27 @@ void add_moved(FileChanges& changes, const Replay::Places& places) {
         }
 }
 
-void add_changed(FileChanges& changes, const Replay& replay, const Lost& lost, const Lost& sure,
-                 const fs::path& copies) {
-    std::map<std::string, int> modes = replay.modes;
-    for (const auto& [before, loss] : lost)
-        modes.emplace(before, loss.mode);
+void add_changed(FileChanges& changes, const Replay& replay, const fs::path& copies, const Named& named) {
     std::vector<FileChange> found;
-    for (const auto& [before, mode] : modes)
-        found.push_back({.path = before, .now = changes.place_now(before), .mode = mode});
+    for (const auto& [before, loss] : replay.lost)
+        found.push_back({.path = before,
+                         .now = changes.place_now(before),
+                         .mode = loss.mode,
+                         .is_suspected = !loss.is_sure});
     each_on_all_cores(found, [&](FileChange& change) {
+        const Loss& loss = replay.lost.at(change.path);
         const auto present = look_at(change.now);
-        if (!has_other_rights(present, *change.mode)) change.mode.reset();
-        const auto loss = lost.find(change.path);
-        if (loss == lost.end()) return;
-        const bool is_in_place = present && keeper::number_of(*present) == loss->second.number;
-        if (const fs::path copy = copies / name_of_copy(loss->second.number);
-            !have_same_content(change.now, copy) && (!present || is_in_place || !is_machine_code(copy)))
-            change.copy = copy;
+        if (!has_other_rights(present, loss.mode)) change.mode.reset();
+        if (!loss.is_file()) return;
+        const fs::path copy = copies / name_of_copy(loss.number);
+        const bool is_in_place = present && number_of(*present) == loss.number,
+                   is_untouched = is_in_place && keeper::written_at(*present) == loss.written_at,
+                   is_as_it_was =
+                       have_same_content(change.now, copy) || (is_untouched && !name_is_taken(copy));
+        const bool is_made_anew =
+            present && !is_in_place && !named.contains(change.path) && is_machine_code(copy);
+        if (!is_as_it_was && !is_made_anew) change.copy = copy;
         change.has_other_names = is_in_place && present->stx_nlink > 1;
-        change.is_suspected = !sure.contains(change.path);
         change.was_written_by_others = present && replay.is_written_by_others(*present);
     });
     for (FileChange& change : found) {
@@ -281,10 +298,10 @@ void add_changed(FileChanges& changes, const Replay& replay, const Lost& lost, c
     }
 }
 
-void add_made(FileChanges& changes, const Replay& replay, const Lost& lost) {
+void add_made(FileChanges& changes, const Replay& replay, const Named& named) {
     std::set<std::string> replaced;
-    for (const auto& [before, loss] : lost)
-        replaced.insert(changes.place_now(before));
+    for (const auto& [before, loss] : replay.lost)
+        if (loss.is_file()) replaced.insert(changes.place_now(before));
     std::vector<FileChange> found;
     for (const auto& [path, place] : replay.places | std::views::reverse)
         if (place.before.empty() && place.number != Number() && !replaced.contains(path))
@@ -296,9 +313,9 @@ void add_made(FileChanges& changes, const Replay& replay, const Lost& lost) {
         const bool gets_old_folder_back =
                        present && S_ISDIR(present->stx_mode) && changes.moved.contains(change.path),
                    may_be_code = present && ((present->stx_mode & S_IXUSR) || path.ends_with(".o") ||
-                                             path.ends_with(".a"));
-        if (!present || gets_old_folder_back || (may_be_code && is_machine_code(path)) ||
-            is_beside_settings(path, home))
+                                             path.ends_with(".a")),
+                   is_of_a_program = (may_be_code && is_machine_code(path)) || is_beside_settings(path, home);
+        if (!present || gets_old_folder_back || (is_of_a_program && !named.contains(change.path)))
             change.path.clear();
         else
             change.was_written_by_others = replay.is_written_by_others(*present);
@@ -311,19 +328,19 @@ void add_made(FileChanges& changes, const Replay& replay, const Lost& lost) {
 }
 
 // One of the user's files may lie now where another was lost.
-void add_collisions(FileChanges& changes, const Replay::Places& places, const Lost& lost) {
-    for (const auto& [before, loss] : lost)
-        if (const auto left = places.find(loss.last_name);
-            left != places.end() && !left->second.before.empty() && left->second.before != before &&
-            name_is_taken(loss.last_name))
+void add_collisions(FileChanges& changes, const Replay& replay) {
+    for (const auto& [before, loss] : replay.lost)
+        if (const auto left = replay.places.find(loss.last_name);
+            loss.is_sure && left != replay.places.end() && !left->second.before.empty() &&
+            left->second.before != before && name_is_taken(loss.last_name))
             changes.collisions.push_back({before, left->second.before, loss.last_name});
 }
 
 // The next build makes it anew.
-void leave_out_build_output(std::vector<FileChange>& files) {
+void leave_out_build_output(std::vector<FileChange>& files, const Named& named) {
     std::vector<fs::path> paths;
     for (const FileChange& change : files) // a folder that is gone looks like a file
-        if (!change.is_moved)
+        if (!change.is_moved && !named.contains(change.path))
             paths.push_back(S_ISDIR(change.mode.value_or(0)) ? change.path / "" : change.path);
     const auto ignored = ignored_by_git(paths, real_home());
     std::erase_if(files, [&](const FileChange& change) {
@@ -333,21 +350,13 @@ void leave_out_build_output(std::vector<FileChange>& files) {
     });
 }
 
-FileChanges read_changes(const fs::path& folder) {
-    Replay replay(read_file(folder / keeper::journal_name).value_or(""));
-    // The first loss of a file is what it was: where both know one, git's or a suspected one came before.
-    Lost sure = uncommitted(replay.replaced_by_git, folder);
-    sure.merge(replay.lost);
-    Lost lost = replay.suspected;
-    lost.merge(Lost(sure));
+// ---- What our own tools do
 
-    FileChanges changes;
-    add_moved(changes, replay.places);
-    add_changed(changes, replay, lost, sure, folder);
-    add_made(changes, replay, lost);
-    add_collisions(changes, replay.places, sure);
-    leave_out_build_output(changes.files);
-    return changes;
+void note(const fs::path& folder, Deed::Kind kind, const struct statx& file, const fs::path& path) {
+    const std::string paths = path.native() + std::string(2, 0);
+    const Deed deed = deed_on(file, kind, Deed::the_task, paths.size());
+    const std::string head(reinterpret_cast<const char*>(&deed), sizeof deed);
+    (void)append_to_file(folder / keeper::journal_name, head + paths); // or its copy has failed too
 }
 
 } // namespace
@@ -373,9 +382,10 @@ Environment environment_to_keep_in(const fs::path& folder, std::uint64_t most_by
             {"ASAN_OPTIONS", added_to("ASAN_OPTIONS", "verify_asan_link_order=0")}};
 }
 
-Keeper::Keeper(const fs::path& folder, Watches watches)
+Keeper::Keeper(const fs::path& folder, Watches watches, std::uint64_t room)
     : folder_(real_path(folder)), taken_(folder_.native() + "-taken"), watches_(watches),
-      begun_(begin_journal(folder_)) {}
+      begun_(begin_journal(folder_)), bytes_left_(room),
+      bytes_left_on_suspicion_(std::min(room, most_on_suspicion)) {}
 
 Keeper::~Keeper() {
     std::error_code ignored;
@@ -383,84 +393,66 @@ Keeper::~Keeper() {
     fs::remove_all(taken_, ignored);
 }
 
-Result<> Keeper::can_watch() const {
-    return begun_ && environment(0).empty() ? fail("a part of the program is missing") : begun_;
+Result<> Keeper::can_keep() const {
+    const bool lacks_library = watches_ != Watches::nothing && environment().empty();
+    return begun_ && lacks_library ? fail("a part of the program is missing") : begun_;
 }
 
-Result<> Keeper::keep(const ChangedPath& changed, std::uint64_t& bytes_left) {
-    std::error_code unknown;
-    // What is written there comes to lie where a link points.
-    const bool leads_on = changed.how != ChangedPath::How::deleted && fs::is_symlink(changed.path, unknown);
-    const fs::path path = leads_on ? real_path(changed.path) : changed.path;
-    if (fs::is_directory(fs::symlink_status(path, unknown)) || path_within_dir(path, agent_scratch_dir()))
-        return {};
-    Named named{path, "", identity_of(path, LastLink::stays), changed.how != ChangedPath::How::may_change};
+Result<> Keeper::keep(const ChangedPath& changed) {
+    const bool is_sure = changed.how != ChangedPath::How::may_change;
+    std::uint64_t& bytes_left = is_sure ? bytes_left_ : bytes_left_on_suspicion_;
+    // What is written to a link comes to lie where that points.
+    const fs::path path = changed.how == ChangedPath::How::deleted
+                              ? real_path(changed.path.parent_path()) / changed.path.filename()
+                              : real_path(changed.path);
+    const auto present = look_at(path);
+    if (present && S_ISDIR(present->stx_mode)) return {};
+    named_[path] = present.has_value();
+    if (!present) return {};
+    const fs::path copy = folder_ / name_of_copy(number_of(*present)); // also of its other names
     Result<> kept;
-    if (named.before.is_there()) {
-        named.copy = random_uuid();
-        const bool has_room = named.before.size <= bytes_left;
-        const auto copied = has_room ? copy_for_later(path, folder_ / named.copy) : Result<>();
-        if (!has_room)
-            kept = fail(fmt::format("There is no room to keep a copy of {}, so this change cannot be undone "
-                                    "with undo_edit.",
-                                    to_valid_utf8(path.native())));
-        else if (!copied)
-            kept = fail(could_not_keep(path, copied.error()));
-        else
-            bytes_left -= named.before.size;
-    }
-    if (!kept && !named.is_sure) return {};
-    std::erase_if(named_, [&](const Named& before) { return before.path == path; });
-    named_.push_back(std::move(named));
+    if (present->stx_size > bytes_left)
+        kept = fail(fmt::format("There is no room to keep a copy of {}, so this change cannot be undone with "
+                                "undo_edit.",
+                                to_valid_utf8(path.native())));
+    else if (const auto copied = copy_for_later(path, copy); !copied && !name_is_taken(copy))
+        kept = fail(could_not_keep(path, copied.error()));
+    else
+        bytes_left -= present->stx_size;
+    if (!kept && !is_sure) return {};
+    note(folder_, Deed::writes, *present, path);
     return kept;
 }
 
-void Keeper::keep_again(const fs::path& path) {
-    std::uint64_t enough = UINT64_MAX;
-    if (std::ranges::find(named_, path, &Named::path) != named_.end())
-        (void)keep({path, ChangedPath::How::changed}, enough);
-}
-
-Environment Keeper::environment(std::uint64_t most_bytes) const {
-    Environment environment = environment_to_keep_in(folder_, most_bytes);
-    if (!environment.empty() && watches_ == Watches::what_goes_on_behind_it)
-        environment.emplace("ZIZO_KEPT_FOR", "task");
+Environment Keeper::environment() const {
+    if (watches_ == Watches::nothing) return {};
+    Environment environment = environment_to_keep_in(folder_, bytes_left_);
+    if (!environment.empty() && goes_on()) environment.emplace("ZIZO_KEPT_FOR", "task");
     return environment;
 }
 
 bool Keeper::is_in_use() const { return !process_trees_with(keeper_variable, folder_.native()).empty(); }
 
-FileChanges Keeper::changes(Then then) {
+FileChanges Keeper::changes() {
+    for (const auto& [path, was_there] : named_)
+        if (const auto present = look_at(path))
+            note(folder_, was_there ? Deed::has_written : Deed::makes, *present, path);
     std::error_code ignored;
     fs::remove_all(taken_, ignored);
-    if (then == Then::ends)
-        fs::rename(folder_, taken_, ignored);
-    else if (begin_journal(taken_)) // at one blow: a program may be writing its notes
+    if (goes_on() && begin_journal(taken_)) // at one blow: a program may be writing its notes
         (void)::renameat2(AT_FDCWD, folder_.c_str(), AT_FDCWD, taken_.c_str(), RENAME_EXCHANGE);
-    FileChanges changes = read_changes(taken_);
-    if (watches_ != Watches::what_goes_on_behind_it)
-        for (FileChange& change : changes.files)
-            change.is_suspected = false;
+    else
+        fs::rename(folder_, taken_, ignored);
+    const Named named = std::exchange(named_, {});
+    const Replay replay(taken_);
+    FileChanges changes;
+    add_moved(changes, replay.places);
+    add_changed(changes, replay, taken_, named);
+    add_made(changes, replay, named);
+    add_collisions(changes, replay);
+    leave_out_build_output(changes.files, named);
     leave_out_throw_away(changes.files, &FileChange::path);
-    add_named(changes);
     return changes;
-}
-
-// What nobody has told.
-void Keeper::add_named(FileChanges& changes) {
-    const bool programs_told = !changes.files.empty();
-    for (const auto& [path, copy, before, is_sure] : std::exchange(named_, {})) {
-        const FileIdentity now = identity_of(path, LastLink::stays);
-        std::error_code unknown;
-        if (now == before || (!is_sure && programs_told) || (copy.empty() && fs::is_directory(path, unknown)))
-            continue;
-        const bool is_in_place = now.is_there() && now.number == before.number;
-        changes.files.push_back({.path = path,
-                                 .copy = copy.empty() ? "" : taken_ / copy,
-                                 .has_other_names = is_in_place && fs::hard_link_count(path, unknown) > 1});
-        changes.rewritten.insert(real_path(path));
-        if (copy.empty()) changes.made.push_back(path);
-    }
 }
 
 } // namespace zizo

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "agent/changed_path.h"
-#include "base/file_identity.h"
 #include "base/process.h"
 
 #include <cstdint>
@@ -56,37 +55,30 @@ inline constexpr const char* keeper_variable = "ZIZO_KEPT_IN"; // which names th
 // program they call in the end, so each of them notes it. For our own tools, the caller names the files.
 class Keeper {
 public:
-    enum class Watches { a_call, what_goes_on_behind_it };
-    // A new folder, on the disk where the user's files are.
-    Keeper(const std::filesystem::path& folder, Watches watches);
+    enum class Watches { nothing, a_call, what_goes_on_behind_it }; // of programs
+    // A new folder, on the disk where the user's files are, with room for so many bytes.
+    Keeper(const std::filesystem::path& folder, Watches watches, std::uint64_t room);
     ~Keeper();
     Keeper(const Keeper&) = delete;
-    Result<> can_watch() const; // else nothing is known of what programs do
+    Result<> can_keep() const; // else nothing is known of what the call does
 
     // What lies there now, before it may be changed.
-    Result<> keep(const ChangedPath& changed, std::uint64_t& bytes_left);
-    void keep_again(const std::filesystem::path& path); // it may have been changed since
+    Result<> keep(const ChangedPath& changed);
 
-    Environment environment(std::uint64_t most_bytes) const; // for the programs of a command
-    bool is_in_use() const;                                  // by one that still runs
-    // Since the last time. The copies last until the next.
-    enum class Then { ends, goes_on };
-    FileChanges changes(Then then = Then::ends);
+    Environment environment() const; // for the programs of the call
+    bool is_in_use() const;          // by one that still runs
+    bool goes_on() const { return watches_ == Watches::what_goes_on_behind_it; }
+    FileChanges changes(); // since the last time; the copies last until the next
     const std::filesystem::path& copies() const { return taken_; } // also those that nobody needs
 
-private:
-    struct Named {
-        std::filesystem::path path;
-        std::string copy; // its name; "": nothing lay there
-        FileIdentity before;
-        bool is_sure; // to be changed
-    };
-    void add_named(FileChanges& changes);
+    using Named = std::map<std::filesystem::path, bool>; // whether anything was there
 
+private:
     const std::filesystem::path folder_, taken_;
     const Watches watches_;
     const Result<> begun_;
-    std::vector<Named> named_;
+    std::uint64_t bytes_left_, bytes_left_on_suspicion_; // for what the call may leave as it is
+    Named named_;
 };
 
 } // namespace zizo

@@ -13,6 +13,7 @@
 #include "agent/state/throw_away.h"
 #include "agent/tools/files/document_words.h"
 #include "base/file_names.h"
+#include "base/folder_entries.h"
 #include "base/text.h"
 #include "workspace/documents/word_writer.h"
 
@@ -31,11 +32,8 @@ using How = ChangedPath::How;
 constexpr std::uint64_t largest_text = 20 * 1024 * 1024;
 
 bool holds_files(const fs::path& folder) {
-    std::error_code unreadable;
-    for (fs::recursive_directory_iterator entry(folder, unreadable), end; !unreadable && entry != end;
-         entry.increment(unreadable))
-        if (!is_folder(*entry)) return true;
-    return bool(unreadable);
+    constexpr std::size_t most_looked_at = 1000;
+    return !std::ranges::all_of(entries_below(folder, most_looked_at), is_folder);
 }
 
 // A file of blanks or zeros.
@@ -59,7 +57,7 @@ void tell_collisions(const std::vector<FileChanges::Collision>& collisions, Json
 FileGate::FileGate(const RunServices& services, const ToolCallContext& context, const ToolCall& call)
     : services_(services), context_(context), call_(call),
       task_(context.mandate->id), reader_{task_, is_helper(context.run_id) ? context.run_id : ""},
-      is_command_(runs_commands(call)), goes_on_(goes_on(call)), paths_(paths_changed_by(call)) {
+      is_command_(runs_commands(call)), paths_(paths_changed_by(call)) {
     leave_out_throw_away(paths_, [](const ChangedPath& changed) {
         std::error_code unknown;
         return fs::is_symlink(changed.path, unknown) ? real_path(changed.path) : changed.path;
@@ -178,22 +176,20 @@ bool FileGate::is_own(const fs::path& path) const { return services_.known_files
 
 // Of what is made anew, none is needed.
 bool FileGate::copies_have_room() const {
-    const std::uint64_t room = services_.file_history.room();
-    if (room == 0 && is_command_ && paths_.empty() && does_more_than_look(call_)) return false;
-    std::uint64_t wanted = 0;
-    std::vector<std::pair<fs::path, std::uint64_t>> sizes;
+    std::uint64_t room = services_.file_history.room();
+    const bool is_full = room == 0;
+    if (is_full && is_command_ && paths_.empty() && does_more_than_look(call_)) return false;
     for (const ChangedPath& changed : paths_) {
         const bool is_sure = changed.how >= How::changed && changed.how != How::moved,
-                   may_be_lost = room == 0 && changed.how == How::may_change && !is_folder(changed.path);
-        if ((!is_sure && !may_be_lost) || is_made_by_tools(changed.path.native())) continue;
-        wanted += sizes.emplace_back(changed.path, size_of_all(changed.path)).second;
+                   may_be_lost = is_full && changed.how == How::may_change && !is_folder(changed.path);
+        if ((!is_sure && !may_be_lost) || is_made_by_tools(changed.path.native()) || is_own(changed.path))
+            continue;
+        const std::uint64_t size = size_of_all(changed.path);
+        if (size > room && !(is_command_ && is_build_output({changed.path}))) return false;
+        room -= std::min(size, room);
     }
-    for (const auto& [path, size] : sizes)
-        if (wanted > room && (is_own(path) || (is_command_ && is_build_output({path})))) wanted -= size;
-    return wanted <= room;
+    return true;
 }
-
-bool FileGate::starts_programs() const { return is_command_ || call_.tool->effect == Effect::unknown; }
 
 Result<> FileGate::keep_copies() {
     if (!does_more_than_look(call_) || call_.name == "job_write") return {}; // the job is watched already
@@ -206,28 +202,22 @@ Result<> FileGate::keep_copies() {
             return changed.path.parent_path().filename() != "dconf";
         });
     using enum Keeper::Watches;
-    const auto programs = goes_on_ ? what_goes_on_behind_it : a_call;
-    kept_ = services_.file_history.keep(task_, call_.name, named,
-                                        starts_programs() ? std::optional(programs) : std::nullopt);
+    const bool starts_programs = is_command_ || call_.tool->effect == Effect::unknown;
+    const auto programs = !starts_programs ? nothing : goes_on(call_) ? what_goes_on_behind_it : a_call;
+    kept_ = services_.file_history.keep(task_, call_.name, named, programs);
     if (kept_.warning && call_.name == "delete_file")
         return fail("Not deleted: " + *kept_.warning, notes::use_the_trash);
     return {};
 }
 
 Environment FileGate::environment() const {
-    return kept_.keeper && starts_programs() ? kept_.keeper->environment(services_.file_history.room())
-                                             : Environment();
+    return kept_.keeper ? kept_.keeper->environment() : Environment();
 }
 
 // ---- After it
 
 void FileGate::call_ended(ToolOutcome& outcome) {
-    FileChanges changes;
-    changes.warning = kept_.warning;
-    if (!goes_on_)
-        changes = services_.file_history.call_ended(std::move(kept_), context_.stop);
-    else if (kept_.keeper)
-        services_.file_history.goes_on(std::move(kept_));
+    const FileChanges changes = services_.file_history.call_ended(std::move(kept_), context_.stop);
     learn_from(changes);
     if (outcome.failed()) return;
     if (changes.warning) outcome.data["undo_warning"] = *changes.warning;

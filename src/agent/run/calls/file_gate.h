@@ -34,7 +34,6 @@ private:
     bool is_own(const fs::path& path) const; // this task has made it
     bool deletes_only_its_own() const;
     bool copies_have_room() const;
-    bool starts_programs() const;
     void learn_from(const FileChanges& changes) const;
     void learn_from_output(const ToolOutcome& outcome) const;
 
@@ -43,7 +42,7 @@ private:
     const ToolCall& call_;
     const std::string& task_;
     const KnownFiles::Reader reader_;
-    const bool is_command_, goes_on_; // behind the end of the call
+    const bool is_command_;
     std::vector<ChangedPath> paths_;
     std::vector<fs::path> known_before_; // to the run, all of them as they were
     FileHistory::Kept kept_;

@@ -3,6 +3,7 @@
 #include "agent/safety/guard_rules.h"
 #include "agent/state/paths.h"
 #include "base/clock.h"
+#include "base/file_identity.h"
 #include "base/files.h"
 #include "base/waiting.h"
 
@@ -27,8 +28,8 @@ std::uint64_t announced_size(const HttpResponse& head) {
 
 // Into the file, once it is whole.
 ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& path,
-                     const GuardConfig& config, std::stop_token stop,
-                     const std::function<void()>& before_writing) {
+                     const GuardConfig& config, std::stop_token stop) {
+    const FileIdentity before = identity_of(path, LastLink::is_followed);
     std::stop_source too_slow;
     const std::jthread watch([&](std::stop_token done) {
         if (system_clock().sleep(longest_download, done)) too_slow.request_stop();
@@ -73,7 +74,9 @@ ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& p
         return tool_error("file is larger than 300 MB",
                           "- use run_command (e.g. curl) if you really need it");
     if (size > largest_download) return tool_error("file is larger than 300 MB");
-    if (written) before_writing();
+    if (!has_same_text(identity_of(path, LastLink::is_followed), before))
+        return tool_error(fmt::format("{} was changed during the download, and left alone.", path.string()),
+                          "Download the file to another name.");
     if (written) written = file->finish();
     if (!written)
         return tool_error(fmt::format("could not write {}: {}", path.string(), written.error().sentence));
@@ -82,23 +85,20 @@ ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& p
     return outcome;
 }
 
-ToolOutcome download_file(HttpClient& http, const GuardConfig& config, FileHistory& history,
-                          const ToolCallContext& context, const ToolArguments& arguments) {
+ToolOutcome download_file(HttpClient& http, const GuardConfig& config, const ToolCallContext& context,
+                          const ToolArguments& arguments) {
     const std::string url = arguments.trimmed("url").value_or("");
     const auto written = arguments.trimmed("path");
     if ((!url.starts_with("http://") && !url.starts_with("https://")) || !written)
         return tool_error("download_file needs an http(s) 'url' and a destination 'path'");
-    const fs::path path = resolve_agent_path(*written);
-    return download(http, url, path, config, context.stop,
-                    [&] { history.keep_again(context.mandate->id, path); });
+    return download(http, url, resolve_agent_path(*written), config, context.stop);
 }
 
 } // namespace
 
-void add_download_tool(ToolSet& tools, HttpClient& http, const GuardSettings& settings,
-                       FileHistory& history) {
+void add_download_tool(ToolSet& tools, HttpClient& http, const GuardSettings& settings) {
     tools.add("download_file", [&](const ToolCallContext& context, const ToolArguments& arguments) {
-        return download_file(http, settings.load_guard_config(), history, context, arguments);
+        return download_file(http, settings.load_guard_config(), context, arguments);
     });
 }
 
