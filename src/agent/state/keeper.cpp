@@ -91,7 +91,6 @@ struct Loss {
     bool is_file() const { return number != Number(); }
 };
 using Lost = std::map<std::string, Loss>;
-using Named = Keeper::Named;
 
 // Those whose copies hold what nobody has committed. What goes through a filter is another on the disk than
 // in the repository, which has it all the same.
@@ -268,7 +267,7 @@ void add_moved(FileChanges& changes, const Replay::Places& places) {
         }
 }
 
-void add_changed(FileChanges& changes, const Replay& replay, const fs::path& copies, const Named& named) {
+void add_changed(FileChanges& changes, const Replay& replay, const fs::path& copies, bool by_programs) {
     std::vector<FileChange> found;
     for (const auto& [before, loss] : replay.lost)
         found.push_back({.path = before,
@@ -285,8 +284,7 @@ void add_changed(FileChanges& changes, const Replay& replay, const fs::path& cop
                    is_untouched = is_in_place && keeper::written_at(*present) == loss.written_at,
                    is_as_it_was =
                        have_same_content(change.now, copy) || (is_untouched && !name_is_taken(copy));
-        const bool is_made_anew =
-            present && !is_in_place && !named.contains(change.path) && is_machine_code(copy);
+        const bool is_made_anew = by_programs && present && !is_in_place && is_machine_code(copy);
         if (!is_as_it_was && !is_made_anew) change.copy = copy;
         change.has_other_names = is_in_place && present->stx_nlink > 1;
         change.was_written_by_others = present && replay.is_written_by_others(*present);
@@ -298,7 +296,7 @@ void add_changed(FileChanges& changes, const Replay& replay, const fs::path& cop
     }
 }
 
-void add_made(FileChanges& changes, const Replay& replay, const Named& named) {
+void add_made(FileChanges& changes, const Replay& replay, bool by_programs) {
     std::set<std::string> replaced;
     for (const auto& [before, loss] : replay.lost)
         if (loss.is_file()) replaced.insert(changes.place_now(before));
@@ -315,7 +313,7 @@ void add_made(FileChanges& changes, const Replay& replay, const Named& named) {
                    may_be_code = present && ((present->stx_mode & S_IXUSR) || path.ends_with(".o") ||
                                              path.ends_with(".a")),
                    is_of_a_program = (may_be_code && is_machine_code(path)) || is_beside_settings(path, home);
-        if (!present || gets_old_folder_back || (is_of_a_program && !named.contains(change.path)))
+        if (!present || gets_old_folder_back || (by_programs && is_of_a_program))
             change.path.clear();
         else
             change.was_written_by_others = replay.is_written_by_others(*present);
@@ -337,10 +335,10 @@ void add_collisions(FileChanges& changes, const Replay& replay) {
 }
 
 // The next build makes it anew.
-void leave_out_build_output(std::vector<FileChange>& files, const Named& named) {
+void leave_out_build_output(std::vector<FileChange>& files) {
     std::vector<fs::path> paths;
     for (const FileChange& change : files) // a folder that is gone looks like a file
-        if (!change.is_moved && !named.contains(change.path))
+        if (!change.is_moved)
             paths.push_back(S_ISDIR(change.mode.value_or(0)) ? change.path / "" : change.path);
     const auto ignored = ignored_by_git(paths, real_home());
     std::erase_if(files, [&](const FileChange& change) {
@@ -406,7 +404,7 @@ Result<> Keeper::keep(const ChangedPath& changed) {
                               ? real_path(changed.path.parent_path()) / changed.path.filename()
                               : real_path(changed.path);
     const auto present = look_at(path);
-    if (present && S_ISDIR(present->stx_mode)) return {};
+    if ((present && S_ISDIR(present->stx_mode)) || path_within_dir(path, agent_scratch_dir())) return {};
     named_[path] = present.has_value();
     if (!present) return {};
     const fs::path copy = folder_ / name_of_copy(number_of(*present)); // also of its other names
@@ -443,15 +441,16 @@ FileChanges Keeper::changes() {
         (void)::renameat2(AT_FDCWD, folder_.c_str(), AT_FDCWD, taken_.c_str(), RENAME_EXCHANGE);
     else
         fs::rename(folder_, taken_, ignored);
-    const Named named = std::exchange(named_, {});
+    named_.clear();
     const Replay replay(taken_);
+    const bool by_programs = watches_ != Watches::nothing;
     FileChanges changes;
     add_moved(changes, replay.places);
-    add_changed(changes, replay, taken_, named);
-    add_made(changes, replay, named);
+    add_changed(changes, replay, taken_, by_programs);
+    add_made(changes, replay, by_programs);
     add_collisions(changes, replay);
-    leave_out_build_output(changes.files, named);
-    leave_out_throw_away(changes.files, &FileChange::path);
+    if (by_programs) leave_out_build_output(changes.files);
+    if (by_programs) leave_out_throw_away(changes.files, &FileChange::path);
     return changes;
 }
 

@@ -71,14 +71,12 @@ public:
     FileChanges changes(); // since the last time; the copies last until the next
     const std::filesystem::path& copies() const { return taken_; } // also those that nobody needs
 
-    using Named = std::map<std::filesystem::path, bool>; // whether anything was there
-
 private:
     const std::filesystem::path folder_, taken_;
     const Watches watches_;
     const Result<> begun_;
     std::uint64_t bytes_left_, bytes_left_on_suspicion_; // for what the call may leave as it is
-    Named named_;
+    std::map<std::filesystem::path, bool> named_;        // and whether anything lay there
 };
 
 } // namespace zizo
