@@ -44,6 +44,23 @@ void let_next_build_see(const fs::path& file) {
         fs::last_write_time(file, fs::file_time_type::clock::now(), unknown);
 }
 
+// Within a disk. A folder may hold what others have put there.
+bool trade_places(const fs::path& path, const fs::path& copy) {
+    if (!name_is_taken(path)) return ::rename(copy.c_str(), path.c_str()) == 0;
+    return !is_folder(path) &&
+           ::renameat2(AT_FDCWD, copy.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
+}
+
+// In one step: a full disk leaves what is there.
+bool take_place_of(const fs::path& path, const fs::path& copy, const fs::path& aside) {
+    if (!trade_places(path, copy)) return false;
+    const bool is_kept = aside.empty() || move_aside(copy, aside);
+    if (!is_kept) trade_places(path, copy);
+    std::error_code is_gone;
+    if (is_kept) fs::remove(copy, is_gone);
+    return is_kept;
+}
+
 } // namespace
 
 std::uint64_t size_of_all(const fs::path& path) {
@@ -105,15 +122,11 @@ Result<> put_back(const fs::path& path, const fs::path& copy, const fs::path& as
     if (is_file(path) && is_file(copy)) copy_attributes(path, copy);
     if (names == Under::its_name || !name_is_taken(path)) {
         const fs::path beside = path.parent_path() / ("." + random_uuid());
-        const bool is_kept = aside.empty() || ::link(path.c_str(), aside.c_str()) == 0 ||
-                             copy_for_later(path, aside),
-                   is_back = is_kept &&
-                             (::rename(copy.c_str(), path.c_str()) == 0 ||
-                              (copy_for_later(copy, beside) && ::rename(beside.c_str(), path.c_str()) == 0));
+        const bool is_back = take_place_of(path, copy, aside) ||
+                             (copy_for_later(copy, beside) && take_place_of(path, beside, aside));
         fs::remove(beside, unknown);
         if (is_back) let_next_build_see(path);
         if (is_back) return {};
-        fs::remove(aside, unknown); // or it would change with the file
     }
     if (fs::is_symlink(copy, unknown)) return fail(system_error_text(EACCES));
     if (!aside.empty()) TRY(copy_for_later(path, aside));
