@@ -6,7 +6,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <map>
 #include <vector>
 
 namespace zizo {
@@ -61,31 +60,6 @@ std::size_t level_of(const Match& item) {
     return std::min<std::size_t>(count_characters(indentation) / 2, 3);
 }
 
-// Where every item is written as "1.", the reader is meant to see them counted. The numbers by their lines.
-std::map<std::size_t, std::size_t> counted_items(const Lines& lines) {
-    std::map<std::size_t, std::size_t> numbers;
-    std::vector<std::size_t> items;
-    bool all_ones = true;
-    const auto end_list = [&] {
-        for (std::size_t i = 0; all_ones && items.size() > 1 && i < items.size(); ++i)
-            numbers[items[i]] = i + 1;
-        items.clear();
-        all_ones = true;
-    };
-    for (std::size_t place = 0; place < lines.size(); ++place) {
-        const auto item = list_item(lines[place]);
-        const bool is_part_of_item = is_blank(lines[place]) || lines[place].starts_with("  ");
-        if (item && level_of(*item) == 0 && group(*item, 2).size() > 1) {
-            items.push_back(place);
-            all_ones &= group(*item, 2) == "1.";
-        } else if (!is_part_of_item) {
-            end_list();
-        }
-    }
-    end_list();
-    return numbers;
-}
-
 // "- J." at the end of a letter.
 bool is_signature(const Lines& lines, std::size_t place) {
     const bool follows_item = place > 0 && list_item(lines[place - 1]);
@@ -110,11 +84,14 @@ std::string plain_text(const Lines& lines) {
     static const RegularExpression fence(R"((?d)^\s*```)"), heading(R"((?d)^\s{0,3}#{1,6}\s+(.*?)\s*#*\s*$)"),
         rule(R"((?d)^\s*(?:-{3,}|\*{3,}|_{3,})\s*$)"), row(R"((?d)^\s*\|(.+)\|\s*$)"),
         quoted(R"((?d)^\s*>\s?(.*)$)");
-    const auto numbers = counted_items(lines);
     std::vector<std::string> output;
     bool is_code = false;
+    int ones = 0; // where every item is written as "1.", the reader is meant to see them counted
     for (std::size_t place = 0; place < lines.size(); ++place) {
         const std::string_view line = lines[place];
+        const auto item = list_item(line);
+        const bool is_part_of_item = is_blank(line) || line.starts_with("  ");
+        if (!is_part_of_item) ones = item && group(*item, 2) == "1." ? ones + 1 : 0;
         if (fence.found_in(line)) {
             is_code = !is_code;
         } else if (is_code || is_blank(line)) {
@@ -128,12 +105,10 @@ std::string plain_text(const Lines& lines) {
             if (follows_gap && gap_follows && !output.empty()) ++place;
         } else if (const auto cells = row.find(line)) {
             if (auto told = table_row(group(*cells, 1))) output.push_back(std::move(*told));
-        } else if (const auto item = list_item(line)) {
+        } else if (item) {
             std::string mark(group(*item, 2));
-            if (const auto counted = numbers.find(place); counted != numbers.end())
-                mark = fmt::format("{}.", counted->second);
-            else if (mark.size() == 1 && !is_signature(lines, place))
-                mark = "•";
+            if (!is_part_of_item && ones > 0) mark = fmt::format("{}.", ones);
+            if (mark.size() == 1 && !is_signature(lines, place)) mark = "•";
             output.push_back(std::string(level_of(*item) * 2, ' ') + mark + " " +
                              strip_inline_markdown(group(*item, 3)));
         } else if (const auto quote = quoted.find(line)) {

@@ -1,10 +1,10 @@
 #include "desktop/decimals.h"
 
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <langinfo.h>
 #include <locale.h>
 
@@ -21,25 +21,16 @@ std::string decimal_sign() {
     return sign;
 }
 
-bool is_number_with_point(std::string_view word) {
-    if (word.starts_with('-')) word.remove_prefix(1);
-    const auto is_digit = [](char letter) { return letter >= '0' && letter <= '9'; };
-    const std::size_t point = word.find('.');
-    return point != word.npos && point > 0 && point + 1 < word.size() &&
-           std::ranges::all_of(word.substr(0, point), is_digit) &&
-           std::ranges::all_of(word.substr(point + 1), is_digit);
-}
-
 } // namespace
 
 std::optional<std::string> note_on_decimals(std::string_view text) {
-    const auto words = split_words(text);
-    const auto number = std::ranges::find_if(words, is_number_with_point);
-    if (number == words.end()) return std::nullopt;
-    const std::string sign = decimal_sign();
+    static const RegularExpression number_with_point(R"((?<!\S)-?[0-9]+\.[0-9]+(?!\S))");
+    const auto number = number_with_point.find(text);
+    const std::string sign = number ? decimal_sign() : ".";
     if (sign == ".") return std::nullopt;
+    const std::string as_entered(*number->groups[0]);
     return fmt::format("\"{}\" is no number for this program, which expects \"{}\". Enter it again so.",
-                       *number, replace_all(std::string(*number), ".", sign));
+                       as_entered, replace_all(as_entered, ".", sign));
 }
 
 } // namespace zizo

@@ -78,12 +78,10 @@ std::vector<std::string> commonest_extensions(const std::vector<ListedEntry>& en
 
 } // namespace
 
-std::optional<FolderContext> explorer_folder_at(DesktopWindows& windows, FileManagers& file_managers,
-                                                Point point, std::stop_token stop) {
-    const auto window = windows.at(point);
-    const auto folder = window == 0 ? std::nullopt : file_managers.folder_in(window, std::move(stop));
-    if (!folder) return {};
-    return read_folder_context(*folder);
+std::optional<FolderContext> folder_shown_in(WindowId window, FileManagers& file_managers,
+                                             std::stop_token stop) {
+    const auto folder = file_managers.folder_in(window, std::move(stop));
+    return folder ? std::optional(read_folder_context(*folder)) : std::nullopt;
 }
 
 FolderContext read_folder_context(const fs::path& folder) {

@@ -23,9 +23,9 @@ struct FolderContext {
     std::uint64_t total = 0;           // how many entries the folder has
 };
 
-// None when no file manager's window is there, or it does not tell its folder.
-std::optional<FolderContext> explorer_folder_at(DesktopWindows& windows, FileManagers& file_managers,
-                                                Point point, std::stop_token stop = {});
+// None when the window is no file manager's, or it does not tell its folder.
+std::optional<FolderContext> folder_shown_in(WindowId window, FileManagers& file_managers,
+                                             std::stop_token stop = {});
 FolderContext read_folder_context(const std::filesystem::path& folder);
 std::string folder_context_block(const FolderContext& folder);
 

@@ -65,28 +65,27 @@ std::optional<DesktopWindow> numbered(const std::vector<DesktopWindow>& windows,
 
 std::optional<DesktopWindow> window_meant(const std::vector<DesktopWindow>& all, AgentWindow& agent_window,
                                           const std::string& needle) {
-    const auto is_called_so = [&](const auto& window) { return lower_case(trim(window.title)) == needle; };
-    auto match = std::ranges::find_if(all, is_called_so);
-    if (match == all.end()) {
-        if (auto meant = numbered(all, needle)) return meant;
-        // A title is meant before a program, and its main window before its tools.
-        constexpr int not_at_all = 3;
-        const auto distance = [&](const auto& window) {
-            if (lower_case(window.title).contains(needle)) return 0;
-            if (!lower_case(window.title + " " + window.program).contains(needle)) return not_at_all;
-            return window.owner == 0 ? 1 : 2;
-        };
-        match = std::ranges::min_element(all, {}, distance);
-        if (match != all.end() && distance(*match) == not_at_all) match = all.end();
-    }
+    // A title is meant before a program, and its main window before its tools.
+    constexpr int not_at_all = 4;
+    const auto distance = [&](const DesktopWindow& window) {
+        const std::string title = lower_case(trim(window.title));
+        if (title == needle) return 0;
+        if (title.contains(needle)) return 1;
+        if (!(title + " " + lower_case(window.program)).contains(needle)) return not_at_all;
+        return window.owner == 0 ? 2 : 3;
+    };
+    const auto match = std::ranges::min_element(all, {}, distance);
     if (match == all.end()) return std::nullopt;
+    if (distance(*match) > 0)
+        if (auto meant = numbered(all, needle)) return meant;
+    if (distance(*match) == not_at_all) return std::nullopt;
+
     auto called_so = all;
     std::erase_if(called_so, [&](const auto& window) { return trim(window.title) != trim(match->title); });
-    const auto own =
-        std::ranges::find_if(called_so, [&](const auto& window) { return agent_window.is_own(window); });
-    if (own != called_so.end()) return *own;
-    return *std::ranges::min_element(called_so, {},
-                                     [&](const auto& window) { return agent_window.used_by_user(window); });
+    const auto users_last_use = [&](const DesktopWindow& window) {
+        return agent_window.is_own(window) ? DesktopHistory::Time::min() : agent_window.used_by_user(window);
+    };
+    return *std::ranges::min_element(called_so, {}, users_last_use);
 }
 
 } // namespace

@@ -113,7 +113,7 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
     if (searched != 0 && app_kind_for_exe(under_cursor.process_name) == AppKind::browser)
         if (const auto address = browser_address(searched); !address.empty())
             block += "\nBrowser tab URL: " + on_one_line(address);
-    if (const auto folder = explorer_folder_at(windows_, file_managers_, point))
+    if (const auto folder = folder_shown_in(windows_.at(point), file_managers_))
         block += fmt::format("\n\n{}", folder_context_block(*folder));
     return block + fmt::format("\n\n{}", environment_block);
 }
@@ -177,7 +177,7 @@ Json ScreenContext::screen_facts(std::stop_token stop) {
                {"elementValue", element.value},
                {"foregroundApp", foreground.process_name},
                {"foregroundWindow", foreground.window_title}};
-    if (const auto folder = explorer_folder_at(windows_, file_managers_, cursor, stop)) {
+    if (const auto folder = folder_shown_in(windows_.at(cursor), file_managers_, stop)) {
         Json entries = Json::array();
         for (const auto& entry : folder->entries)
             entries.push_back(entry.name + (entry.is_dir ? "/" : ""));
@@ -196,7 +196,7 @@ Result<PointedAt> ScreenContext::pointed_at(std::uint32_t radius) {
         TRY(window == 0 && on_own_window ? capture_.capture_area_png(area_around(point, radius))
                                          : capture_.capture_target_png(window, point, radius));
     if (!on_own_window) pointed.element = texts_of(accessible_element_at(accessibility_, point), " · ");
-    pointed.folder = explorer_folder_at(windows_, file_managers_, point);
+    pointed.folder = folder_shown_in(windows_.at(point), file_managers_);
     return pointed;
 }
 
@@ -220,9 +220,7 @@ Result<std::optional<std::string>> ScreenContext::picture_in_sight(WindowId wind
 
 std::optional<FolderContext> ScreenContext::folder_in_sight(WindowId window, Point point,
                                                             std::stop_token stop) {
-    if (window == 0) return explorer_folder_at(windows_, file_managers_, point, std::move(stop));
-    const auto folder = file_managers_.folder_in(window, std::move(stop));
-    return folder ? std::optional(read_folder_context(*folder)) : std::nullopt;
+    return folder_shown_in(window != 0 ? window : windows_.at(point), file_managers_, std::move(stop));
 }
 
 std::string ScreenContext::control_at(WindowId window, Point point) {

@@ -152,11 +152,7 @@ TextKeys text_keys_of(const DesktopWindow& window, const AskControl& ask) {
     if (!may_hold_terminal) return *known;
     const FocusedControl control = ask();
     if (control.kind == FocusedControl::Kind::terminal) return any_terminal;
-    if (!known) {
-        TextKeys keys = keys_for(control, window);
-        keys.pace = pace_in(window, [&] { return control; });
-        return keys;
-    }
+    if (!known) return keys_for(control, window);
     // Few toolkits know what a terminal is.
     const bool is_drawn_terminal =
         control.kind == FocusedControl::Kind::beside && holds_pseudo_terminal(window.process);

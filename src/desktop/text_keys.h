@@ -34,7 +34,6 @@ struct TextKeys {
     // It may close brackets, complete words and indent lines, or take letters for commands, so what is typed
     // there doesn't arrive as it was meant.
     bool completes = false;
-    Pace pace = Pace::of_program;
     // Of the whole text.
     std::string_view to_begin = "ctrl+home", to_end = "ctrl+end";
 };
@@ -43,7 +42,7 @@ struct TextKeys {
 using AskControl = std::function<FocusedControl()>;
 // What the program is known for decides, and for all others that control.
 TextKeys text_keys_of(const DesktopWindow& window, const AskControl& ask);
-// The same for `pace` alone.
+// How fast it may be typed into.
 Pace pace_in(const DesktopWindow& window, const AskControl& ask);
 // For a window that hasn't the keyboard, where no control can tell.
 TextKeys::Meaning meaning_by_name(const DesktopWindow& window);

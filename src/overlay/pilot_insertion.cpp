@@ -45,8 +45,7 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     const DesktopWindow window = windows_.describe(target);
     std::string fitting =
         format_text_for_app(text, app_kind_for_exe(window.program), window.title).value_or(text);
-    TextKeys keys = keyboard_.text_keys_of(window, stop);
-    if (!is_quickly_typed(fitting)) keys.pace = Pace::of_program; // nobody presses buttons by a long text
+    const TextKeys keys = keyboard_.text_keys_of(window, stop);
     // The line end behind a command would run it, which is for the user to do.
     if (keys.may_run_lines()) fitting = std::string(trim_end(fitting));
     const SeenText seen(screen_, windows_, target, keys, fitting, stop);
@@ -112,7 +111,7 @@ Result<> PilotInsertion::type_character(WindowId target, char32_t character, con
     if (character == U'\n') return keyboard_.press_keys(split_key_combos(keys.line_break), stop, target);
     // Tab goes to the next control.
     const std::string text = character == U'\t' ? "    " : from_characters({&character, 1});
-    return keyboard_.type_unicode_text(text, stop, target, keys.pace);
+    return keyboard_.type_unicode_text(text, stop, target, Pace::of_program);
 }
 
 } // namespace zizo
