@@ -42,7 +42,7 @@ Services::Services(Shell& shell, const std::string& backend_url)
     add_notify_tool(tools, *notifications);
     add_open_tools(tools, {open_without_running, start_application}, *windows);
     add_clipboard_tools(tools, *clipboard);
-    const AgentDesktop desktop{*windows, *accessibility, capture,       screen_context, mouse,
+    const AgentDesktop desktop{*windows, *accessibility, capture,       screen_context, *input,
                                keyboard, *clipboard,     confirmations, guard};
     add_screen_tools(tools, desktop);
     add_element_tools(tools, desktop);

@@ -26,7 +26,6 @@
 #include "chat/open_conversation.h"
 #include "chat/saved_notes.h"
 #include "desktop/keyboard.h"
-#include "desktop/mouse.h"
 #include "desktop/open_windows.h"
 #include "desktop/screen_capture.h"
 #include "link/api/agent_api.h"
@@ -144,7 +143,6 @@ struct Services {
     ScreenContext screen_context{*screen, *windows, *accessibility, *file_managers, capture};
     Keyboard keyboard{*input,          *clipboard, *windows,
                       *keyboard_focus, workers,    [this] { return accessibility->may_press_keys(); }};
-    Mouse mouse{*input};
     UsersDesktop users_desktop{{*activity, *input, keyboard, *keyboard_focus, screen_context, workers}};
 
     RunRegistries runs;

@@ -33,43 +33,20 @@ bool only_opens_menu(const AccessibleNode& node) {
 }
 
 bool offers(const AccessibleNode& node, ElementAction action) {
-    switch (action) {
-    case ElementAction::invoke:
-        return node.can_invoke || only_opens_menu(node);
-    case ElementAction::toggle:
-    case ElementAction::uncheck:
-        return node.can_toggle;
-    case ElementAction::check:
-        return node.can_toggle || node.type == ControlType::radio_button;
-    case ElementAction::select:
-        return node.can_select;
-    case ElementAction::expand:
-        return node.can_expand;
-    case ElementAction::focus:
-        break;
-    }
-    return true;
+    if (action == ElementAction::focus) return true;
+    if (action == ElementAction::invoke) return node.can_invoke || only_opens_menu(node);
+    if (action == ElementAction::select) return node.can_select;
+    if (action == ElementAction::expand) return node.can_expand;
+    return node.can_toggle || (action == ElementAction::check && node.type == ControlType::radio_button);
 }
 
-// None: an element's state doesn't tell.
-std::optional<bool> is_done(const AccessibleNode& node, ElementAction action) {
-    switch (action) {
-    case ElementAction::check:
-        return node.checked;
-    case ElementAction::uncheck:
-        return !node.checked;
-    case ElementAction::select:
-        if (node.type == ControlType::radio_button) return node.checked;
-        return node.selected ? std::optional(true) : std::nullopt;
-    case ElementAction::expand:
-        return node.expanded ? std::optional(true) : std::nullopt;
-    default:
-        return std::nullopt;
-    }
+// As far as the element's state tells that.
+bool is_done(const AccessibleNode& node, ElementAction action) {
+    if (action == ElementAction::uncheck) return !node.checked;
+    if (action == ElementAction::expand) return node.expanded;
+    if (action == ElementAction::select && node.type != ControlType::radio_button) return node.selected;
+    return (action == ElementAction::check || action == ElementAction::select) && node.checked;
 }
-
-// GTK 3 calls whatever is to be checked there unchecked.
-bool is_in_menu_of_button(const AccessibleNode& node) { return lies_in(node, ControlType::button); }
 
 std::unexpected<Failure> is_put_away() {
     return nothing_done("its program hides the element now", "Open the part that it is in first.");
@@ -95,14 +72,8 @@ Result<Elements::Done> Elements::click(const ElementTarget& target) {
     shown = TRY(uncover(std::move(*shown)));
     TRY(click_at(*shown));
     Done done{shown->record, "clicked", {}, place_to_click(*shown)};
-    const bool shows_a_mark =
-        shown->node.type == ControlType::check_box || shown->node.type == ControlType::radio_button;
-    if (!shows_a_mark) return done;
-    const auto changed =
-        wait_until(*shown, [&](const AccessibleNode& node) { return node.checked != shown->node.checked; });
-    if (!changed && stop_.stop_requested()) return done; // nobody has waited for it
-    done.changed = changed.has_value();
-    if (!*done.changed && !is_in_menu_of_button(shown->node))
+    if (has_mark(shown->node.type)) look_for_effect(done, *shown);
+    if (done.changed == false)
         done.message =
             fmt::format("it is still {} after a click on", shown->node.checked ? "checked" : "unchecked");
     return done;
@@ -118,27 +89,32 @@ Result<Elements::Done> Elements::perform_action(const ElementTarget& target, Ele
     // Most programs would say yes, and do nothing.
     if (!element.node.enabled) return failed({"the element is disabled"});
     if (element.node.hidden) return is_put_away();
-    if (is_done(element.node, action) == true)
+    if (is_done(element.node, action))
         return Done{element.record, fmt::format("already {}", words.done), false};
     TRY(check_selection_is_seen(element));
     if (const auto done = act_on(element, action); !done) return failed(done.error());
 
-    const bool is_marked = element.node.can_toggle && element.node.type == ControlType::check_box;
-    const auto holds = [&](const AccessibleNode& node) {
-        return action == ElementAction::toggle ? node.checked != element.node.checked
-                                               : is_done(node, action) == true;
-    };
     Done done{element.record, std::string(words.done)};
-    if (action == ElementAction::invoke || action == ElementAction::focus) return done;
-    if (wait_until(element, holds))
-        done.changed = true;
-    else if (stop_.stop_requested())
-        return stopped();
-    else if (is_marked && is_in_menu_of_button(element.node))
-        done.message = "the program doesn't tell whether it is checked now, the screenshot does: clicked";
-    else if (is_marked)
+    if (action != ElementAction::invoke && action != ElementAction::focus) look_for_effect(done, element);
+    if (done.changed == false)
         return failed({fmt::format("it is still {}", element.node.checked ? "checked" : "unchecked")});
     return done;
+}
+
+// Whether it is in another state than before, which is sure to be told only of a mark.
+void Elements::look_for_effect(Done& done, const FoundElement& element) {
+    const AccessibleNode& before = element.node;
+    const auto has_changed = [&](const AccessibleNode& now) {
+        return now.checked != before.checked || now.selected != before.selected ||
+               now.expanded != before.expanded;
+    };
+    if (wait_until(element, has_changed)) {
+        done.changed = true;
+    } else if (has_mark(before.type) && !stop_.stop_requested()) {
+        // GTK 3 calls whatever is to be checked in the menu of a button unchecked.
+        if (!lies_in(before, ControlType::button)) return void(done.changed = false);
+        done.message = "the program doesn't tell whether it is checked now, the screenshot does: clicked";
+    }
 }
 
 // In Qt a whole group may have a mark. It stands where the style wants it, and not in the middle.
@@ -171,11 +147,8 @@ Result<> Elements::act_on(const FoundElement& element, ElementAction action) {
     const ControlType type = element.node.type;
     // Told to open a row, many programs open the one that is selected.
     const bool is_in_table = type == ControlType::tree_item || type == ControlType::data_item;
-    if (action == ElementAction::invoke && is_in_table && !element.node.in_page) {
-        const Point place = place_to_click(TRY(lay_open(element)));
-        const auto way = TRY(way_to(place));
-        return mouse_.click_at(place, MouseButton::left, 2);
-    }
+    if (action == ElementAction::invoke && is_in_table && !element.node.in_page)
+        return click_at(TRY(lay_open(element)), 2);
     const bool is_pressed = (action == ElementAction::invoke &&
                              (type == ControlType::button || type == ControlType::menu_item ||
                               type == ControlType::hyperlink || type == ControlType::split_button)) ||

@@ -8,6 +8,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <tuple>
 
@@ -19,36 +20,37 @@ using Found = std::vector<FoundElement>;
 
 constexpr Milliseconds time_to_read_rows = 500ms;
 
-// Those that lack it are meant only where no other one has it.
-template<class Property>
-void prefer(Found& found, const Property& has_it) {
-    if (std::ranges::any_of(found, has_it)) std::erase_if(found, std::not_fn(has_it));
+// What comes first decides. An open menu lies over the rest, a closed one comes after it, and a page is meant
+// before the frame that the browser puts around it. Of what GTK has never drawn it tells one pixel.
+auto likelihood_of(const FoundElement& element, const ElementTarget& target, bool is_to_be_filled) {
+    const AccessibleNode& node = element.node;
+    const bool is_drawn = node.box.width > 1 && node.box.height > 1,
+               is_in_open_menu = node.in_popup && is_in_sight(node),
+               is_interactive = std::ranges::count(interactive_types, node.type) > 0,
+               may_be_clicked = !is_field(node.type); // a check box may be called like the field beside it
+    return std::array{plain_name(element.record.name) == plain_name(target.name),
+                      !node.hidden,
+                      is_drawn,
+                      is_in_open_menu,
+                      node.opener.path.empty(),
+                      node.in_page,
+                      is_interactive,
+                      is_to_be_filled || may_be_clicked,
+                      trim(node.name) == trim(target.name)}; // and not "Copy (2)" for "Copy (3)"
 }
 
-bool is_interactive(ControlType type) { return std::ranges::count(interactive_types, type) > 0; }
-
-// A control, its label and the row around it are one. An open menu lies over the rest, a closed one comes
-// after it, and a page is meant before the frame that the browser puts around it.
-void leave_those_in_front(Found& found, bool is_to_be_filled) {
-    prefer(found, [](const FoundElement& each) { return !each.node.hidden; });
-    // GTK tells one pixel for what it has never drawn, such as a second field "Name" in its "Save as".
-    prefer(found,
-           [](const FoundElement& each) { return each.node.box.width > 1 && each.node.box.height > 1; });
-    prefer(found, [](const FoundElement& each) { return each.node.in_popup && is_in_sight(each.node); });
-    prefer(found, [](const FoundElement& each) { return each.node.opener.path.empty(); });
-    prefer(found, [](const FoundElement& each) { return each.node.in_page; });
-    prefer(found, [](const FoundElement& each) { return is_interactive(each.node.type); });
-    // A check box has the name of the field that it switches on.
-    if (!is_to_be_filled) prefer(found, [](const FoundElement& each) { return !is_field(each.node.type); });
-    const Found all = found;
+void leave_the_likeliest(Found& found, const ElementTarget& target, bool is_to_be_filled) {
+    const auto likelihood = [&](const FoundElement& each) {
+        return likelihood_of(each, target, is_to_be_filled);
+    };
+    if (found.empty()) return;
+    const auto highest = likelihood(*std::ranges::max_element(found, {}, likelihood));
+    std::erase_if(found, [&](const FoundElement& each) { return likelihood(each) != highest; });
+    const Found all = found; // a control, its label and the row around it are one
     std::erase_if(found, [&](const FoundElement& outer) {
         return std::ranges::any_of(
             all, [&](const FoundElement& inner) { return lies_in(inner.node, outer.node.reference); });
     });
-}
-
-std::string called(const FoundElement& element) {
-    return fmt::format("{} \"{}\"", element.record.role, element.record.name);
 }
 
 std::unexpected<Failure> takes_no_text(const FoundElement& element) {
@@ -121,16 +123,16 @@ void tell_apart(const std::vector<FoundElement*>& twins) {
     }
 }
 
-// What a row says below its title, nobody calls it by.
-std::string plain_title(std::string_view text) { return plain_name(text.substr(0, text.find('\n'))); }
-
-// A cell is called by its place, and many a text only by what it says.
+// A cell is called by its place, and many a text only by what it says. What a row says below its title,
+// nobody calls it by.
 bool is_called(const FoundElement& element, const std::string& wanted) {
     const AccessibleNode& node = element.node;
     const bool is_known_by_value = is_blank(node.name) || node.type == ControlType::data_item;
-    return plain_name(element.record.name) == wanted || plain_title(element.record.name) == wanted ||
-           plain_name(node.id) == wanted ||
-           (is_known_by_value && (plain_name(node.value) == wanted || plain_title(node.value) == wanted));
+    const std::string_view names[] = {element.record.name, node.id,
+                                      is_known_by_value ? node.value : node.name};
+    return std::ranges::any_of(names, [&](std::string_view name) {
+        return plain_name(name) == wanted || plain_name(name.substr(0, name.find('\n'))) == wanted;
+    });
 }
 
 bool is_called_in_part(const FoundElement& element, const std::string& wanted) {
@@ -146,7 +148,7 @@ Result<FoundElement> ElementFinder::find_meant(const ElementTarget& target, Use 
     if (use == Use::takes_value && !takes_value(seen.node)) return takes_no_text(seen);
     if (window_.id != seen.window)
         return nothing_done(fmt::format("{}, the {}, is not in the window \"{}\"", seen.record.id,
-                                        called(seen), window_.title),
+                                        called(seen.record), window_.title),
                             "Call find_elements again, or focus_window the other one first.");
     auto same = look_again(seen);
     if (stop_.stop_requested()) return stopped();
@@ -159,8 +161,9 @@ Result<FoundElement> ElementFinder::find_meant(const ElementTarget& target, Use 
         return std::move(*same);
     }
     if (!target.name.empty()) return find_named(target, use);
-    return nothing_done(fmt::format("{}, the {}, has gone from the window", seen.record.id, called(seen)),
-                        "Call find_elements again.");
+    return nothing_done(
+        fmt::format("{}, the {}, has gone from the window", seen.record.id, called(seen.record)),
+        "Call find_elements again.");
 }
 
 Result<> ElementFinder::check_unchanged(const FoundElement& seen, FoundElement& now) {
@@ -177,7 +180,8 @@ Result<> ElementFinder::check_unchanged(const FoundElement& seen, FoundElement& 
     if (lacks_own_name(now.node))
         now.record.name = seen.record.name;
     else if (plain_name(now.node.name) != plain_name(seen.node.name))
-        return refuse(fmt::format("was the {} and is called \"{}\" now", called(seen), now.record.name));
+        return refuse(
+            fmt::format("was the {} and is called \"{}\" now", called(seen.record), now.record.name));
 
     if (seen.row.empty() || seen.row_level >= now.node.holders.size()) return {};
     const ElementReference row = now.node.holders[seen.row_level].reference;
@@ -185,7 +189,7 @@ Result<> ElementFinder::check_unchanged(const FoundElement& seen, FoundElement& 
     if (texts.empty() || is_same_row(seen.row, texts)) return {};
     now.row = names_among(texts);
     now.row.resize(std::min(now.row.size(), seen.row.size()));
-    return refuse(fmt::format("is the {} in the row \"{}\" now, and no longer in \"{}\"", called(now),
+    return refuse(fmt::format("is the {} in the row \"{}\" now, and no longer in \"{}\"", called(now.record),
                               join(now.row, ", "), join(seen.row, ", ")));
 }
 
@@ -219,24 +223,22 @@ Result<FoundElement> ElementFinder::find_named(const ElementTarget& target, Use 
     if (found.empty())
         return fail(fmt::format("no element named \"{}\" in the foreground window", target.name),
                     "(it may have changed - call find_elements again)");
-    if (is_to_be_filled && std::ranges::none_of(found, takes_value, &FoundElement::node))
-        return takes_no_text(found.front());
-    if (is_to_be_filled)
+    if (is_to_be_filled) {
+        const FoundElement first = found.front();
         std::erase_if(found, [](const FoundElement& each) { return !takes_value(each.node); });
+        if (found.empty()) return takes_no_text(first);
+    }
 
     Found meant = found;
     std::erase_if(meant, [&](const FoundElement& each) { return !is_called(each, wanted); });
-    prefer(meant, [&](const FoundElement& each) { return plain_name(each.record.name) == wanted; });
-    leave_those_in_front(meant, is_to_be_filled);
-    // "Copy (2)" and "Copy (3)" differ only in what counts for little.
-    prefer(meant, [&](const FoundElement& each) { return trim(each.node.name) == trim(target.name); });
+    leave_the_likeliest(meant, target, is_to_be_filled);
     if (meant.size() == 1) return std::move(meant.front());
     if (meant.size() > 1)
         return nothing_done(fmt::format("{} controls are called \"{}\"", meant.size(), target.name),
                             "Choose one by its id: " + offer(meant));
 
     std::erase_if(found, [&](const FoundElement& each) { return !is_called_in_part(each, wanted); });
-    leave_those_in_front(found, is_to_be_filled);
+    leave_the_likeliest(found, target, is_to_be_filled);
     // A few words of its text tell a field; one may as well be the label of another.
     const bool is_field_called_so =
         found.size() == 1 && takes_value(found.front().node) &&
@@ -258,7 +260,7 @@ std::string ElementFinder::offer(std::vector<FoundElement> choice) {
             return offered + fmt::format("; and {} more", choice.size() - most);
         const FoundElement& each = remember(std::move(candidate));
         offered += fmt::format("{}{} {} at ({}, {})", offered.empty() ? "" : "; ", each.record.id,
-                               called(each), each.record.center().x, each.record.center().y);
+                               called(each.record), each.record.center().x, each.record.center().y);
         if (is_blank(each.record.name) && !is_blank(each.node.value))
             offered += fmt::format(" with \"{}\"", truncate_ellipsis(on_one_line(each.node.value), 40));
         if (!each.row.empty()) offered += fmt::format(" in \"{}\"", join(each.row, ", "));

@@ -8,7 +8,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cstdlib>
+#include <array>
 
 namespace zizo {
 
@@ -44,29 +44,27 @@ ElementRecord record_of(const AccessibleNode& node) {
     return record;
 }
 
-int match_score(const std::string& lower_query, const ElementRecord& record) {
-    int score = 0;
+// Those without any of these come first, and the first one decides.
+std::array<bool, 5> drawbacks(const ElementRecord& record, const std::string& wanted) {
     const std::string name = plain_name(record.name);
-    if (!lower_query.empty() && name == lower_query) score -= 40;
-    if (!lower_query.empty() && name.starts_with(lower_query)) score -= 15;
-    if (record.offscreen) score += 20;
-    if (!record.enabled) score += 10;
-    if (std::ranges::any_of(record.actions, [](std::string_view action) { return action != "expand"; }))
-        score -= 5;
-    return score;
+    const bool is_usable =
+        std::ranges::any_of(record.actions, [](std::string_view action) { return action != "expand"; });
+    return {!wanted.empty() && name != wanted, record.offscreen, !name.starts_with(wanted), !record.enabled,
+            !is_usable};
 }
 
 } // namespace
 
 Result<std::vector<ElementRecord>> ElementFinder::find_elements(const ElementQuery& query) {
     const std::size_t limit = std::max<std::size_t>(query.limit, 1);
-    auto candidates = TRY(collect(query, limit * 3));
+    const std::size_t enough = 3 * limit;
+    auto candidates = TRY(collect(query, enough));
     const std::string wanted = plain_name(query.query);
     std::ranges::stable_sort(candidates, {},
-                             [&](const FoundElement& each) { return match_score(wanted, each.record); });
+                             [&](const FoundElement& each) { return drawbacks(each.record, wanted); });
 
     if (!candidates.empty()) note_pictured_values();
-    const bool are_all = candidates.size() < limit * 3;
+    const bool are_all = candidates.size() < enough;
     note_rows(candidates);
     if (candidates.size() > limit) candidates.resize(limit);
     std::vector<ElementRecord> records;
@@ -101,43 +99,41 @@ Result<ElementTarget> resolve_element_target(const DesktopState& run, std::strin
 
 Result<std::vector<FoundElement>> ElementFinder::collect(const ElementQuery& query, std::size_t enough) {
     const std::string wanted = lower_case(trim(query.query));
-    const bool include_all = query.include_all || !query.role.empty();
+    const auto fits = [&wanted](const AccessibleNode& node) {
+        if (!wanted.empty()) return has_in_texts(node, wanted);
+        const bool says_something = !node.name.empty() || !node.value.empty() || !node.id.empty();
+        return says_something || (is_field(node.type) && is_in_sight(node));
+    };
     Accessibility::Question question;
     if (const auto type = type_for(query.role))
         question.types = {*type};
-    else if (wanted.empty() && !include_all)
+    else if (wanted.empty() && !query.include_all && query.role.empty())
         question.types = interactive_types;
-    const auto fits = [&wanted](const AccessibleNode& node) {
-        if (!wanted.empty()) return has_in_texts(node, wanted);
-        return is_field(node.type) || !node.name.empty() || !node.value.empty() || !node.id.empty();
-    };
-    question.wanted = [&](const AccessibleNode& node) {
-        return fits(node) || (wanted.empty() && lacks_own_name(node));
-    };
+    question.wanted = [&](const AccessibleNode& node) { return fits(node) || lacks_own_name(node); };
     question.hidden_too = !wanted.empty();
-    question.enough = enough;
-
-    // One that only holds the text may have another label.
-    const auto is_named_field_in_sight = [](const AccessibleNode& node) {
-        return is_field(node.type) && is_in_sight(node) && !lacks_own_name(node);
-    };
+    if (wanted.empty()) question.enough = enough;
 
     const AskWindow ask = [&](const Accessibility::Question& each) {
         return accessibility_.descendants(window_.id, each, stop_);
     };
     auto nodes = ask(question);
     if (!nodes) return fail("tree walk failed: " + nodes.error().sentence, nodes.error().kind);
+    // A text that has been found may be the label of a field, unless one is called so itself.
+    const auto is_field_called_so = [&](const AccessibleNode& node) {
+        return is_field(node.type) && is_in_sight(node) && !lacks_own_name(node) && fits(node);
+    };
+    const auto may_be_label = [&](const AccessibleNode& node) {
+        return (node.type == ControlType::text || has_mark(node.type)) && fits(node);
+    };
+    const bool has_label = !question.types.empty() || std::ranges::any_of(*nodes, may_be_label);
     if (wanted.empty())
         name_by_labels(*nodes, ask);
-    else if (std::ranges::none_of(*nodes, is_named_field_in_sight))
-        add_labelled_fields(*nodes, question, ask);
-    std::erase_if(*nodes, [&](const AccessibleNode& node) {
-        const bool says_nothing = node.name.empty() && node.value.empty() && node.id.empty();
-        return !fits(node) || (says_nothing && !is_in_sight(node));
-    });
+    else if (has_label && std::ranges::none_of(*nodes, is_field_called_so))
+        name_by_labels(std::ranges::stable_partition(*nodes, fits), ask);
+
     std::vector<FoundElement> candidates;
     for (AccessibleNode& node : *nodes)
-        candidates.push_back(placed(std::move(node)));
+        if (fits(node)) candidates.push_back(placed(std::move(node)));
     return candidates;
 }
 
@@ -183,10 +179,11 @@ void ElementFinder::note_pictured_values() {
     if (pictured == run_.pictured_windows.end() || pictured->seen_at != run_.looked_at ||
         run_.history().user_pressed_in(window_.id) > pictured->seen_at)
         return;
+    constexpr std::size_t most_looked_at = 300; // of many cells few are in sight
     for (const AccessibleNode& field : ask({.types = written_types,
                                        .hidden_too = false,
-                                       .most_looked_at = 300, // of many cells few are in sight
-                                            .limit = 500ms})) {
+                                       .most_looked_at = most_looked_at,
+                                       .limit = 500ms})) {
         const std::size_t length = count_characters(field.value);
         const bool is_seen_whole = length <= longest && !field.value.contains('\n') &&
                                    length * narrowest_letter <= std::size_t(field.box.width);
@@ -213,6 +210,10 @@ Json elements_to_json(const std::vector<ElementRecord>& records) {
         list.push_back(std::move(element));
     }
     return list;
+}
+
+std::string called(const ElementRecord& element) {
+    return fmt::format("{} \"{}\"", element.role, element.name);
 }
 
 std::string capitalize_first(std::string_view text) {

@@ -81,6 +81,7 @@ private:
 };
 
 Json elements_to_json(const std::vector<ElementRecord>& records);
+std::string called(const ElementRecord& element); // button "Send"
 std::string capitalize_first(std::string_view text);
 
 } // namespace zizo

@@ -16,6 +16,9 @@ std::optional<ControlType> type_for(std::string_view role);
 
 extern const std::vector<ControlType> interactive_types, field_types, written_types;
 
+inline bool has_mark(ControlType type) {
+    return type == ControlType::check_box || type == ControlType::radio_button;
+}
 inline bool is_field(ControlType type) { return std::ranges::count(field_types, type) > 0; }
 bool takes_value(const AccessibleNode& node);
 // Fields, and switches: the text beside them says what they are.

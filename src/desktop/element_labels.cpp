@@ -19,8 +19,8 @@ constexpr std::int64_t overlap = 4;
 // The buttons of a tool bar may call themselves check boxes.
 bool may_be_label(const AccessibleNode& node) {
     if (node.type == ControlType::text) return true;
-    return (node.type == ControlType::check_box || node.type == ControlType::radio_button) &&
-           node.box.width > 2 * node.box.height && !lies_in(node, ControlType::tool_bar);
+    return has_mark(node.type) && node.box.width > 2 * node.box.height &&
+           !lies_in(node, ControlType::tool_bar);
 }
 
 bool is_in_row_of(const Rect& box, const Rect& field) {
@@ -44,16 +44,23 @@ struct Neighbour {
     std::int64_t distance = 0;
 };
 
-Neighbour next_in_row(const AccessibleNode& from, const Nodes& around, bool is_field_wanted) {
-    Neighbour next;
+template<class Condition>
+Neighbour nearest_in_row(const AccessibleNode& from, const Nodes& around, const Condition& is_wanted) {
+    Neighbour nearest;
     for (const AccessibleNode& each : around) {
-        const std::int64_t distance = std::int64_t{each.box.x} - from.box.right();
-        if (is_field(each.type) != is_field_wanted || !is_in_sight(each) || distance < -overlap ||
-            !is_in_row_of(each.box, from.box))
+        const std::int64_t distance = std::max(from.box.x - each.box.right(), each.box.x - from.box.right());
+        if (!is_wanted(each) || !is_in_sight(each) || !is_in_row_of(each.box, from.box) ||
+            distance < -overlap)
             continue;
-        if (!next.node || distance < next.distance) next = {&each, distance};
+        if (!nearest.node || distance < nearest.distance) nearest = {&each, distance};
     }
-    return next;
+    return nearest;
+}
+
+Neighbour next_in_row(const AccessibleNode& from, const Nodes& around, bool is_field_wanted) {
+    return nearest_in_row(from, around, [&](const AccessibleNode& each) {
+        return is_field(each.type) == is_field_wanted && each.box.x >= from.box.right() - overlap;
+    });
 }
 
 struct Unit {
@@ -80,83 +87,50 @@ Unit unit_of(const AccessibleNode& field, const Nodes& around) {
     return is_nearer ? Unit{text, true} : Unit{};
 }
 
-// A text area beside several lines is none of them.
-bool belongs_to_line_before(const AccessibleNode& label, const AccessibleNode& field, const Nodes& around) {
-    const Neighbour next = next_in_row(label, around, true);
-    return next.node && next.node->box.right() <= field.box.x + overlap &&
-           field.box.height > 2 * next.node->box.height;
-}
-
-// "Starts on [    ]", with a text area below.
-bool belongs_to_field_beside(const AccessibleNode& label, const AccessibleNode& field, const Nodes& around) {
+// "Starts on [    ]" is the label of that line, and not of a text area below it or beside several lines.
+bool belongs_to_next(const AccessibleNode& label, const AccessibleNode& field, const Nodes& around) {
     constexpr std::int64_t farthest = 40;
-    if (is_in_row_of(label.box, field.box)) return false;
     const Neighbour next = next_in_row(label, around, true), text = next_in_row(label, around, false);
-    return next.node && next.distance <= farthest && (!text.node || text.distance > next.distance);
+    if (!next.node || next.distance > farthest || (text.node && text.distance <= next.distance)) return false;
+    return !is_in_row_of(label.box, field.box) || field.box.height > 2 * next.node->box.height;
 }
 
-// A square may as well be a button with a picture.
-bool is_switch(const AccessibleNode& node) {
-    return node.type == ControlType::check_box && 2 * node.box.width > 3 * node.box.height;
-}
-
-const AccessibleNode* text_beside(const AccessibleNode& control, const Nodes& around) {
-    const AccessibleNode* nearest = nullptr;
-    std::int64_t shortest = 0;
-    for (const AccessibleNode& text : around) {
-        const std::int64_t distance =
-            std::max(control.box.x - text.box.right(), text.box.x - control.box.right());
-        if (text.type != ControlType::text || !is_in_sight(text) || !is_in_row_of(text.box, control.box) ||
-            distance < -overlap || (nearest && distance >= shortest))
+std::string name_of_field(const AccessibleNode& field, const Nodes& around) {
+    Neighbour label;
+    for (const AccessibleNode& each : around) {
+        const auto distance = distance_of_label(each.box, field.box);
+        if (!distance || (label.node && *distance >= label.distance) || each.offscreen ||
+            !may_be_label(each) || belongs_to_next(each, field, around))
             continue;
-        nearest = &text;
-        shortest = distance;
+        const bool is_unit = std::ranges::any_of(around, [&](const AccessibleNode& number) {
+            const Unit unit = unit_of(number, around);
+            return unit.is_certain && unit.text == &each;
+        });
+        if (!is_unit) label = {&each, *distance};
     }
-    return nearest;
+    const std::string name = label.node ? label.node->name : "";
+    const Unit unit = unit_of(field, around);
+    if (!unit.text) return name;
+    return name.empty() ? unit.text->name : fmt::format("{} … {}", trim(name), trim(unit.text->name));
 }
 
-// What explains a switch stands below its title, in a part of the row that holds nothing else.
-const AccessibleNode& title_above(const AccessibleNode& text, const Nodes& nodes, const Nodes& around) {
-    const auto lies_beside = [&](const AccessibleNode& node) {
-        return !text.holders.empty() && lies_in(node, text.holders.front().reference);
+// A square may as well be a button with a picture. What explains a switch stands below its title, in a part
+// of the row that holds nothing else.
+std::string name_of_switch(const AccessibleNode& control, const Nodes& around) {
+    const auto is_text = [](const AccessibleNode& node) { return node.type == ControlType::text; };
+    const AccessibleNode* const text = nearest_in_row(control, around, is_text).node;
+    if (!text || 2 * control.box.width <= 3 * control.box.height) return "";
+    const auto stands_above = [&](const AccessibleNode& each) {
+        return is_text(each) && is_in_sight(each) && !text->holders.empty() &&
+               lies_in(each, text->holders.front().reference);
     };
-    const auto is_true_of_switch = [&](const auto& holds) {
-        return std::ranges::any_of(
-            nodes, [&](const AccessibleNode& node) { return is_switch(node) && holds(node); });
-    };
-    if (is_true_of_switch(lies_beside)) return text;
-    const auto title = std::ranges::find_if(around, [&](const AccessibleNode& each) {
-        const auto has_it_in_row = [&](const AccessibleNode& node) {
-            return is_in_row_of(each.box, node.box);
-        };
-        return each.type == ControlType::text && is_in_sight(each) && lies_beside(each) &&
-               each.box.bottom() <= text.box.y + overlap && !is_true_of_switch(has_it_in_row);
-    });
-    return title == around.end() ? text : *title;
+    const bool is_beside = text->holders.empty() || lies_in(control, text->holders.front().reference);
+    return is_beside ? text->name : std::ranges::find_if(around, stands_above)->name;
 }
 
 } // namespace
 
-void add_labelled_fields(Nodes& nodes, Accessibility::Question question, const AskWindow& ask) {
-    const bool only_other_types = !question.types.empty() && !may_have_label(question.types.front());
-    const bool has_label = std::ranges::any_of(nodes, may_be_label);
-    if (only_other_types || (question.types.empty() && !has_label)) return;
-    if (question.types.empty()) {
-        question.types = field_types;
-        question.types.push_back(ControlType::check_box);
-    }
-    question.wanted = lacks_own_name;
-    question.hidden_too = false;
-    auto fields = ask(question);
-    if (!fields) return;
-    name_by_labels(*fields, ask);
-    std::erase_if(*fields, [&](const AccessibleNode& field) {
-        return std::ranges::count(nodes, field.reference, &AccessibleNode::reference) > 0;
-    });
-    std::ranges::move(*fields, std::back_inserter(nodes));
-}
-
-void name_by_labels(Nodes& nodes, const AskWindow& ask) {
+void name_by_labels(std::span<AccessibleNode> nodes, const AskWindow& ask) {
     const auto lacks_name = [](const AccessibleNode& node) {
         return lacks_own_name(node) && is_in_sight(node);
     };
@@ -171,40 +145,21 @@ void name_by_labels(Nodes& nodes, const AskWindow& ask) {
              .enough = 3 * nodes.size() + 100, // they stand near the fields, also in the tree
              .limit = 2s});
     if (!around) return;
-    std::vector<const AccessibleNode*> units;
-    for (const AccessibleNode& each : *around)
-        if (const Unit unit = unit_of(each, *around); unit.is_certain) units.push_back(unit.text);
-    for (AccessibleNode& field : nodes) {
-        if (!lacks_name(field)) continue;
-        if (!is_field(field.type)) {
-            if (const auto* text = is_switch(field) ? text_beside(field, *around) : nullptr)
-                field.name = title_above(*text, nodes, *around).name;
-            continue;
-        }
+    for (AccessibleNode& node : nodes) {
+        if (!lacks_name(node)) continue;
         // What a list in a row of settings shows beside its own name is what is chosen.
         std::vector<std::string_view> shown;
-        for (const AccessibleNode& label : *around)
-            if (!is_field(label.type) && !label.offscreen && common_part(label.box, field.box) == label.box)
-                shown.push_back(label.name);
-        if (shown.size() > 1 && shown.front() == field.name) {
-            field.value = shown.back();
+        for (const AccessibleNode& text : *around)
+            if (!is_field(text.type) && !text.offscreen && common_part(text.box, node.box) == text.box)
+                shown.push_back(text.name);
+        if (shown.size() > 1 && shown.front() == node.name) {
+            node.value = shown.back();
             continue;
         }
-        const AccessibleNode* nearest = nullptr;
-        for (const AccessibleNode& label : *around) {
-            const auto distance = distance_of_label(label.box, field.box);
-            if (label.offscreen || !may_be_label(label) || !distance ||
-                std::ranges::count(units, &label) > 0 || belongs_to_line_before(label, field, *around) ||
-                belongs_to_field_beside(label, field, *around))
-                continue;
-            if (!nearest || *distance < *distance_of_label(nearest->box, field.box)) nearest = &label;
-        }
-        std::string name = nearest ? nearest->name : "";
-        if (const Unit unit = unit_of(field, *around); unit.text)
-            name = name.empty() ? unit.text->name : fmt::format("{} … {}", trim(name), trim(unit.text->name));
-        if (name.empty() || name == field.name) continue;
-        if (!field.name.empty()) field.value = std::move(field.name);
-        field.name = std::move(name);
+        std::string name = is_field(node.type) ? name_of_field(node, *around) : name_of_switch(node, *around);
+        if (name.empty() || name == node.name) continue;
+        if (!node.name.empty()) node.value = std::move(node.name);
+        node.name = std::move(name);
     }
 }
 

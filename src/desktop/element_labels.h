@@ -3,6 +3,7 @@
 #include "platform/accessibility.h"
 
 #include <functional>
+#include <span>
 #include <vector>
 
 namespace zizo {
@@ -11,9 +12,6 @@ using AskWindow = std::function<Result<std::vector<AccessibleNode>>(const Access
 
 // Many forms only put a text, or a check box that switches the field on, beside a field or a switch. It gets
 // its name from there.
-void name_by_labels(std::vector<AccessibleNode>& nodes, const AskWindow& ask);
-// Those that have their names from the texts that were found for this question.
-void add_labelled_fields(std::vector<AccessibleNode>& nodes, Accessibility::Question question,
-                         const AskWindow& ask);
+void name_by_labels(std::span<AccessibleNode> nodes, const AskWindow& ask);
 
 } // namespace zizo

@@ -12,10 +12,6 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds time_to_fill = 5s;
-// Firefox can crash when its controls are read while one of its lists opens or closes.
-constexpr Milliseconds time_to_settle = 250ms;
-
 bool is_same_text(std::string_view one, std::string_view other) {
     return lower_case(trim(one)) == lower_case(trim(other));
 }
@@ -23,14 +19,19 @@ bool is_same_text(std::string_view one, std::string_view other) {
 } // namespace
 
 Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_view text) {
+    constexpr Milliseconds time_to_fill = 5s;
+    // Firefox can crash when its controls are read while one of its lists opens or closes.
+    constexpr Milliseconds time_to_settle = 250ms;
     if (is_same_text(list.node.value, text))
         return Done{list.record, fmt::format("\"{}\" is chosen already", text), false};
     const FoundElement shown = TRY(uncover(part_that_opens(TRY(bring_into_sight(list)))));
+
     std::set<ElementReference> seen;
-    const auto come_into_sight = [&] {
+    const auto find_new_entries = [&] {
         // Some programs tell only the texts in their lists, and the same text may stand elsewhere.
-        Nodes entries = in_sight({ControlType::list_item, ControlType::menu_item, ControlType::tree_item,
-                                  ControlType::data_item, ControlType::text});
+        Nodes entries = ask({.types = {ControlType::list_item, ControlType::menu_item, ControlType::tree_item,
+                                       ControlType::data_item, ControlType::text},
+                             .hidden_too = false});
         std::erase_if(entries, [&](const AccessibleNode& entry) {
             const bool is_in_table =
                 entry.type == ControlType::tree_item || entry.type == ControlType::data_item;
@@ -38,15 +39,24 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
         });
         return entries;
     };
-    for (const AccessibleNode& entry : come_into_sight())
+    for (const AccessibleNode& entry : find_new_entries())
         seen.insert(entry.reference);
     const auto popups = windows_.popups_of(window_.id);
     TRY(click_at(shown));
 
     std::set<std::string> offered;
-    const auto entry = TRY(find_in_open_list(text, come_into_sight, offered));
-    if (entry) {
-        TRY(click_entry(*entry));
+    std::optional<FoundElement> meant;
+    const auto start = system_clock().steady_now();
+    const auto may_come = [&] {
+        return system_clock().steady_now() - start < (offered.empty() ? time_to_fill : time_to_show);
+    };
+    while (!meant && may_come() && system_clock().sleep(time_to_settle, stop_))
+        for (AccessibleNode& entry : find_new_entries()) {
+            offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
+            if (!meant && is_same_text(entry.name, text)) meant = placed(std::move(entry));
+        }
+    if (meant) {
+        TRY(click_entry(*meant));
         system_clock().sleep(time_to_settle, stop_);
         const auto is_chosen = [&](const AccessibleNode& now) {
             return is_same_text(now.name, text) || is_same_text(now.value, text);
@@ -62,58 +72,16 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     if (offered.empty())
         return fail("the list opens, but its program doesn't tell what it offers, so it was closed again.",
                     "Click it, and choose by the screenshot.");
-    return fail(fmt::format("the list has no entry \"{}\" in sight", text),
+    return fail(fmt::format("the list has no entry \"{}\"", text),
                 fmt::format("- it offers {}",
                             truncate_ellipsis_n(fmt::format("{}", fmt::join(offered, ", ")), 1000)));
 }
 
-// What is out of sight in a long one comes as it does for a person, who types its first word or turns the
-// pages.
-Result<std::optional<Elements::Entry>> Elements::find_in_open_list(std::string_view text,
-                                                                   const EntriesInSight& entries,
-                                                                   std::set<std::string>& offered) {
-    constexpr int most_pages = 40, most_in_vain = 2;
-    std::optional<Entry> meant;
-    const auto look = [&] {
-        if (!system_clock().sleep(time_to_settle, stop_)) return;
-        for (AccessibleNode& entry : entries()) {
-            offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
-            if (!meant && is_same_text(entry.name, text)) meant = {std::move(entry)};
-        }
-    };
-    const auto await_entries = [&] {
-        const auto start = system_clock().steady_now();
-        do
-            look();
-        while (!meant && !stop_.stop_requested() &&
-               system_clock().steady_now() - start < (offered.empty() ? time_to_fill : time_to_show));
-    };
-    await_entries();
-    const auto words = split_words(text);
-    if (meant || offered.empty() || words.empty()) return meant;
-    if (window_.traits().finds_typed_rows) { // in a menu a letter may choose something
-        offered.clear();
-        TRY(type(words.front()));
-        await_entries();
-        return meant;
-    }
-    TRY(press("home"));
-    look();
-    for (int page = 0, in_vain = 0; !meant && page < most_pages && in_vain < most_in_vain; ++page) {
-        const std::size_t known = offered.size();
-        TRY(press("pagedown"));
-        look();
-        in_vain = offered.size() == known ? in_vain + 1 : 0;
-    }
-    if (meant) meant->was_brought_into_sight = true;
-    return meant;
-}
-
-// At the ends of a long menu arrows lie over its entries.
-Result<> Elements::click_entry(const Entry& entry) {
-    if (entry.was_brought_into_sight && entry.node.type == ControlType::menu_item)
+Result<> Elements::click_entry(const FoundElement& entry) {
+    // A long menu is scrolled by arrows at its ends, which lie over its entries.
+    if (entry.node.type == ControlType::menu_item && !entry.record.clickable())
         return accessibility_.act(entry.node.reference, ElementAction::select, time_to_act, stop_);
-    return click_at(placed(entry.node));
+    return click_at(TRY(bring_into_sight(entry)));
 }
 
 // In which a list shows what is chosen. Some also take there what isn't in them.

@@ -7,7 +7,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cmath>
 #include <ranges>
 
 namespace zizo {
@@ -20,10 +19,6 @@ bool can_scroll(const AccessibleNode& bar, const AccessibleNode& element) {
     return std::ranges::any_of(
         bar.holders | std::views::take(outermost),
         [&](const AccessibleHolder& holder) { return lies_in(element, holder.reference); });
-}
-
-std::unexpected<Failure> out_of_reach() {
-    return fail("the element is out of sight, and its program doesn't bring it into view");
 }
 
 } // namespace
@@ -54,69 +49,42 @@ Result<FoundElement> Elements::bring_into_sight(FoundElement element) {
     return turn_wheel_to(std::move(element));
 }
 
-// Where a program can't be asked to scroll. Over another row, which lies in the same list, the wheel does
-// nothing else; over a field it would change its value.
-Result<FoundElement> Elements::turn_wheel_to(FoundElement row) {
-    constexpr int most_turns = 60, lines_a_notch = 3, most_notches = 15;
-    if (!is_row(row.node.type)) return move_bar_to(std::move(row));
+// Where a program can't be asked to scroll.
+Result<FoundElement> Elements::turn_wheel_to(FoundElement element) {
+    constexpr int most_turns = 60, most_notches = 15, lines_a_notch = 3, usual_line = 20;
+    const int line = is_row(element.node.type) ? std::max(element.node.box.height, 1) : usual_line;
     for (int turn = 0; turn < most_turns; ++turn) {
-        Nodes rows = in_sight({row.node.type});
-        std::erase_if(rows, [&](const AccessibleNode& other) {
-            const Rect across{row.node.box.x, other.box.y, row.node.box.width, other.box.height};
-            return common_part(other.box, across).empty();
-        });
-        // The first and the last one may be cut off.
-        const auto visible =
-            std::ranges::max_element(rows, {}, [](const AccessibleNode& other) { return other.box.height; });
-        if (visible == rows.end()) break;
-        const int lines = (row.node.box.y - visible->box.y) / std::max(visible->box.height, 1);
-        const int notches = std::clamp(lines / lines_a_notch, -most_notches, most_notches);
-        const Point place = placed(*visible).record.center();
-        const auto way = TRY(way_to(place));
-        TRY(mouse_.scroll(notches == 0 ? (lines < 0 ? 1 : -1) : -notches, place));
-        auto now =
-            wait_until(row, [&](const AccessibleNode& moved) { return moved.box.y != row.node.box.y; });
-        if (!now) break;
-        if (is_in_sight(now->node)) return std::move(*now);
-        row = std::move(*now);
-    }
-    return out_of_reach();
-}
-
-// How far the content goes for a step of its bar is seen from the first one.
-Result<FoundElement> Elements::move_bar_to(FoundElement element) {
-    constexpr int most_moves = 4;
-    double pixels_a_step = 1;
-    for (int move = 0; move < most_moves; ++move) {
-        const auto bar = scroll_bar_of(element);
-        const auto before = bar ? number_in(bar->value) : std::nullopt;
-        if (!before) break;
-        const auto middle_of = [](const Rect& box) { return box.y + box.height / 2; };
-        const int distance = middle_of(element.node.box) - middle_of(bar->box);
-        const auto steps = std::lround(distance / pixels_a_step);
-        const auto after = accessibility_.set_value(
-            bar->reference, std::to_string(std::lround(*before) + steps), time_to_act, stop_);
+        const auto place = place_for_wheel(element);
+        if (!place) break;
+        const int distance = place->y - element.record.center().y;
+        int notches = std::clamp(distance / (lines_a_notch * line), -most_notches, most_notches);
+        if (notches == 0) notches = distance > 0 ? 1 : -1;
+        const auto way = TRY(way_to(*place));
+        TRY(input_.move_pointer(*place));
+        TRY(input_.turn_wheel(notches));
         auto now = wait_until(element,
                               [&](const AccessibleNode& moved) { return moved.box.y != element.node.box.y; });
-        const auto moved = after ? number_in(*after).value_or(*before) - *before : 0;
-        if (!now || moved == 0) break;
+        if (!now) break;
         if (is_in_sight(now->node)) return std::move(*now);
-        pixels_a_step = std::max(1.0, (element.node.box.y - now->node.box.y) / moved);
         element = std::move(*now);
     }
-    return out_of_reach();
+    return fail("the element is out of sight, and its program doesn't bring it into view");
 }
 
-// The nearest one on its right scrolls it.
-std::optional<AccessibleNode> Elements::scroll_bar_of(const FoundElement& element) {
-    Nodes bars = in_sight({ControlType::scroll_bar});
-    std::erase_if(bars, [&](const AccessibleNode& bar) {
-        return bar.box.width > bar.box.height || bar.box.x < element.node.box.x ||
-               !can_scroll(bar, element.node);
+// Over another row of its list or over the bar that scrolls it, the wheel does nothing else. Over a field it
+// would change its value.
+std::optional<Point> Elements::place_for_wheel(const FoundElement& element) {
+    const Rect& box = element.node.box;
+    const bool is_in_list = is_row(element.node.type);
+    Nodes nodes = in_sight({is_in_list ? element.node.type : ControlType::scroll_bar});
+    std::erase_if(nodes, [&](const AccessibleNode& each) {
+        if (is_in_list) return each.box.right() <= box.x || each.box.x >= box.right();
+        return each.box.width > each.box.height || each.box.x < box.x || !can_scroll(each, element.node);
     });
-    const auto nearest =
-        std::ranges::min_element(bars, {}, [](const AccessibleNode& bar) { return bar.box.x; });
-    return nearest == bars.end() ? std::nullopt : std::optional(*nearest);
+    // The first and the last row may be cut off. Of several bars the nearest one scrolls it.
+    const auto best = std::ranges::max_element(
+        nodes, {}, [&](const AccessibleNode& each) { return is_in_list ? each.box.height : -each.box.x; });
+    return best == nodes.end() ? std::nullopt : std::optional(placed(*best).record.center());
 }
 
 // ---- Out from under what lies over it
@@ -165,8 +133,7 @@ Result<> Elements::close_lists_beside() {
     constexpr int deepest_menu = 4;
     for (int level = 0; level < deepest_menu; ++level) {
         const auto popups = windows_.popups_of(window_.id);
-        if (popups.empty() || (!shows_suggestions() && !has_open_list(popups))) break;
-        if (windows_.foreground() != window_.id) break; // it takes no key
+        if (popups.empty() || windows_.foreground() != window_.id || !has_open_list(popups)) break;
         TRY(press("esc"));
         const bool has_closed = comes_true([&] { return windows_.popups_of(window_.id) != popups; });
         if (!has_closed) break; // the next key would go to the window
@@ -174,18 +141,18 @@ Result<> Elements::close_lists_beside() {
     return {};
 }
 
+// And not only a tip.
 bool Elements::has_open_list(const std::vector<Rect>& popups) {
+    // Browsers use popups too, and say nothing of them.
+    const bool tells_kinds =
+        app_kind_for_exe(window_.program) != AppKind::browser && window_.traits().tells_kinds_of_popups;
+    if (tells_kinds && (windows_.has_suggestions(window_.id) || windows_.has_open_menu(window_.id)))
+        return true;
     return std::ranges::any_of(in_sight(interactive_types), [&](const AccessibleNode& entry) {
         return entry.in_popup && std::ranges::any_of(popups, [&](const Rect& popup) {
                    return common_part(entry.box, popup) == entry.box;
                });
     });
-}
-
-// Browsers use popups too, and say nothing of them.
-bool Elements::shows_suggestions() {
-    return app_kind_for_exe(window_.program) != AppKind::browser && window_.traits().tells_kinds_of_popups &&
-           (windows_.has_suggestions(window_.id) || windows_.has_open_menu(window_.id));
 }
 
 // They go away when the pointer does. What stays would get the click.
@@ -197,7 +164,7 @@ Result<> Elements::move_from_tips(const FoundElement& element) {
                windows_.at(place) != window_.id;
     };
     if (!is_under_popup()) return {};
-    TRY(mouse_.move_to(place));
+    TRY(input_.move_pointer(place));
     if (comes_true(std::not_fn(is_under_popup))) return {};
     return nothing_done("something that the program has opened lies over it and would get the click",
                         "Close that first.");
@@ -207,10 +174,8 @@ Result<> Elements::move_from_tips(const FoundElement& element) {
 
 // People click a check box on its mark: some programs leave the rest of its line without effect.
 Point Elements::place_to_click(const FoundElement& element) {
-    const ControlType type = element.node.type;
     const ElementRecord& record = element.record;
-    const bool has_mark = type == ControlType::check_box || type == ControlType::radio_button;
-    if (!has_mark || record.w <= 2 * record.h) return record.center();
+    if (!has_mark(element.node.type) || record.w <= 2 * record.h) return record.center();
     return {record.x + record.h / 2, record.y + record.h / 2};
 }
 
@@ -219,7 +184,7 @@ Result<AgentWindow::Way> Elements::way_to(Point place) {
     return run_window().way_to(place, window_.id);
 }
 
-Result<> Elements::click_at(const FoundElement& element) {
+Result<> Elements::click_at(const FoundElement& element, int times) {
     const Point place = place_to_click(element);
     const auto way = TRY(way_to(place));
     run_.clicked_texts = {element.row.begin(), element.row.end()};
@@ -229,7 +194,8 @@ Result<> Elements::click_at(const FoundElement& element) {
             told.node.box.y == element.node.box.y && told.node.box.height == element.node.box.height)
             run_.clicked_texts.insert({told.node.name, told.node.value});
     run_.clicked_texts.insert({element.node.name, element.node.value});
-    return mouse_.click_at(place);
+    TRY(input_.move_pointer(place));
+    return input_.click(MouseButton::left, times);
 }
 
 Result<> Elements::press(std::string_view key_combo) {

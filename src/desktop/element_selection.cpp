@@ -1,4 +1,5 @@
 // What the user has begun where a run is about to type.
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "desktop/elements.h"
 
@@ -20,19 +21,15 @@ std::string Elements::users_selection(Clipboard& clipboard) {
 
 // Whatever is typed there goes behind it, and is run with it.
 std::string Elements::users_unsent_line() {
-    static constexpr std::string_view prompts[] = {"$ ", "# ", "% ", "> ", "❯ ", "➜ ", "» "};
+    static const RegularExpression prompt("[$#%>❯➜»] ");
     if (!run_window().is_selection_users(window_.id) || !keyboard_.types_into_terminal(window_, stop_))
         return {};
     const Nodes terminals = texts_with_keyboard();
-    const auto line = terminals.empty()
-                          ? std::nullopt
-                          : accessibility_.line_before_caret(terminals.front().reference, 1s, stop_);
-    if (!line) return {};
-    std::size_t begin = line->size();
-    for (const std::string_view prompt : prompts)
-        if (const std::size_t at = line->find(prompt); at != line->npos)
-            begin = std::min(begin, at + prompt.size());
-    return std::string(trim(std::string_view(*line).substr(begin)));
+    if (terminals.empty()) return {};
+    const std::string line =
+        accessibility_.line_before_caret(terminals.front().reference, 1s, stop_).value_or("");
+    const auto found = prompt.find(line);
+    return found ? std::string(trim(std::string_view(line).substr(found->end))) : "";
 }
 
 ElementFinder::Nodes Elements::texts_with_keyboard() {

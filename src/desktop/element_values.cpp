@@ -13,6 +13,8 @@ namespace zizo {
 
 namespace {
 
+constexpr std::string_view by_keys = "keystrokes";
+
 // Programs write a number in their own way.
 bool is_same_value(std::string_view one, std::string_view other) {
     one = trim(one), other = trim(other);
@@ -32,6 +34,17 @@ bool is_cell(const AccessibleNode& node) { return node.type == ControlType::data
 std::unexpected<Failure> still_holds(std::string_view value) {
     return fail(
         fmt::format("set value failed: the field still holds \"{}\"", truncate_ellipsis_n(value, 80)));
+}
+
+Elements::Done holds(const FoundElement& field, std::string_view value) {
+    return {field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(value, 80)),
+            value != field.node.value};
+}
+
+Elements::Done untold(const FoundElement& field, std::string_view how) {
+    return {field.record, fmt::format("entered the text via {}, but the program doesn't tell what the field "
+                                      "holds now - verify from the screenshot",
+                                      how)};
 }
 
 } // namespace
@@ -63,17 +76,6 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
     return done;
 }
 
-Elements::Done Elements::holds(const FoundElement& field, std::string_view value) {
-    return {field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(value, 80)),
-            value != field.node.value};
-}
-
-Elements::Done Elements::untold(const FoundElement& field, std::string_view how) {
-    return {field.record, fmt::format("entered the text via {}, but the program doesn't tell what the field "
-                                      "holds now - verify from the screenshot",
-                                      how)};
-}
-
 // The user may have written there meanwhile, or turned to another page.
 Result<> Elements::check_told_value(const FoundElement& field) {
     const auto told = run_.told_values.find(field.node.reference);
@@ -102,7 +104,7 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
     auto entered = enter(shown, text);
     // The next click waits until he pauses.
     if (!entered && run_window().has_user_turned()) entered = enter(shown, text);
-    const Entered how = TRY(std::move(entered));
+    const std::string_view how = TRY(std::move(entered));
     return is_cell(field.node) ? tell_cell(shown, text) : tell_field(field, shown, text, how);
 }
 
@@ -122,15 +124,14 @@ Result<std::optional<Elements::Done>> Elements::have_program_set(const FoundElem
 }
 
 Result<Elements::Done> Elements::tell_field(const FoundElement& field, const FoundElement& shown,
-                                            std::string_view text, const Entered& entered) {
+                                            std::string_view text, std::string_view how) {
     // Of a password only the number of its characters is to be seen.
     const std::size_t length = count_characters(text);
     const auto holds_it = [&](const AccessibleNode& node) {
         return node.value == text || (node.dots > 0 && node.dots == length);
     };
     const auto is_completed = [&](const AccessibleNode& node) {
-        return entered.how == "keystrokes" && !text.empty() && node.value != text &&
-               node.value.starts_with(text);
+        return how == by_keys && !text.empty() && node.value != text && node.value.starts_with(text);
     };
     auto took_it =
         wait_until(shown, [&](const AccessibleNode& node) { return holds_it(node) || is_completed(node); });
@@ -140,20 +141,17 @@ Result<Elements::Done> Elements::tell_field(const FoundElement& field, const Fou
     }
     if (took_it && took_it->node.dots > 0)
         return Done{field.record,
-                    fmt::format("entered the text via {}; the field shows {} dots", entered.how, length),
+                    fmt::format("entered the text via {}; the field shows {} dots", how, length),
                     field.node.dots != length ? std::optional(true) : std::nullopt};
     if (took_it) return holds(field, text);
     const auto after = look_again(shown);
     const auto told = run_.told_values.find(field.node.reference);
     const bool tells_its_text = told != run_.told_values.end() && !told->second.empty();
-    if (!after || (after->node.value.empty() && !tells_its_text)) return untold(field, entered.how);
-    if (!entered.is_certain)
-        return fail(fmt::format("set value failed: the text doesn't stand in the field, which holds \"{}\"",
-                                truncate_ellipsis_n(after->node.value, 80)));
+    if (!after || (after->node.value.empty() && !tells_its_text)) return untold(field, how);
     if (after->node.value == field.node.value && !is_same_value(after->node.value, text))
         return still_holds(after->node.value);
     return Done{field.record,
-                fmt::format("entered the text via {}; it now shows \"{}\"", entered.how,
+                fmt::format("entered the text via {}; it now shows \"{}\"", how,
                             truncate_ellipsis_n(after->node.value, 80)),
                 true};
 }
@@ -170,7 +168,7 @@ Result<Elements::Done> Elements::tell_cell(const FoundElement& cell, std::string
         if (there.name == text) now = text;
         return now != cell.node.value || is_same_value(*now, text);
     });
-    if (!now) return untold(cell, "keystrokes");
+    if (!now) return untold(cell, by_keys);
     run_.told_values[cell.node.reference] = *now;
     const bool may_be_same = text.starts_with('=') || is_same_value(*now, text);
     return *now == cell.node.value && !may_be_same ? still_holds(*now) : Result<Done>(holds(cell, *now));
@@ -185,36 +183,34 @@ Result<> Elements::type_into_cell(std::string_view text) {
     return press("enter");
 }
 
-Result<Elements::Entered> Elements::enter(const FoundElement& field, std::string_view text) {
+// Returns how, in the words of the result.
+Result<std::string_view> Elements::enter(const FoundElement& field, std::string_view text) {
     TRY(click_at(field));
     if (!system_clock().sleep(120ms, stop_)) return stopped();
     if (is_cell(field.node)) {
         TRY(type_into_cell(text));
-        return Entered{"keystrokes"};
+        return by_keys;
     }
-    const HasKeyboard has_keyboard =
-        field.node.type == ControlType::document ? HasKeyboard::yes : comes_to_have_keyboard(field);
-    if (has_keyboard == HasKeyboard::no)
+    if (field.node.type != ControlType::document && !comes_to_have_keyboard(field))
         return fail("set value failed: a click doesn't give the field the keyboard");
-    const bool is_certain = has_keyboard == HasKeyboard::yes;
     TRY(select_content(field));
     if (text.empty()) { // to paste nothing leaves what is selected
         TRY(press("delete"));
-        return Entered{"keystrokes", is_certain};
+        return by_keys;
     }
     // To paste may mean something else: a spreadsheet does so into its cell, whatever field has the keyboard.
     // The parts of a date in a page take none.
-    if (field.node.type == ControlType::spinner || is_quickly_typed(text)) {
-        const bool is_taken_when_left = field.node.type == ControlType::spinner && !field.node.in_page;
-        // What is typed into a time of Qt goes into one of its parts.
-        const bool is_taken_whole = is_taken_when_left && !number_in(text) &&
-                                    accessibility_.set_value(field.node.reference, text, time_to_act, stop_);
-        if (!is_taken_whole) TRY(type(text));
-        if (is_taken_when_left) TRY(press("tab"));
-        return Entered{"keystrokes", is_certain};
+    if (field.node.type != ControlType::spinner && !is_quickly_typed(text)) {
+        const auto entered = TRY(keyboard_.paste_or_type(text, stop_, addressee()));
+        return entered == Keyboard::Entered::by_paste ? "paste" : by_keys;
     }
-    const auto entered = TRY(keyboard_.paste_or_type(text, stop_, addressee()));
-    return Entered{entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes", is_certain};
+    const bool is_taken_when_left = field.node.type == ControlType::spinner && !field.node.in_page;
+    // What is typed into a time of Qt goes into one of its parts.
+    const bool is_taken_whole = is_taken_when_left && !number_in(text) &&
+                                accessibility_.set_value(field.node.reference, text, time_to_act, stop_);
+    if (!is_taken_whole) TRY(type(text));
+    if (is_taken_when_left) TRY(press("tab"));
+    return by_keys;
 }
 
 // "Select all" is sure to mean that only in pages and documents. Elsewhere it may press a button, and among
@@ -238,18 +234,17 @@ Result<> Elements::select_content(const FoundElement& field) {
 }
 
 // Itself, or the part of it that takes the text. Else "select all" would mean the whole page.
-Elements::HasKeyboard Elements::comes_to_have_keyboard(const FoundElement& field) {
+bool Elements::comes_to_have_keyboard(const FoundElement& field) {
     const auto is_in_it = [&](const AccessibleNode& node) {
         return node.has_focus && (node.reference == field.node.reference ||
                                   (!node.box.empty() && common_part(node.box, field.node.box) == node.box));
     };
     const Accessibility::Question its_parts{.types = {field.node.type, ControlType::edit},
                                             .hidden_too = false};
-    if (comes_true([&] { return std::ranges::any_of(ask(its_parts), is_in_it); })) return HasKeyboard::yes;
+    if (comes_true([&] { return std::ranges::any_of(ask(its_parts), is_in_it); })) return true;
     // Some programs never tell which one has it. Then it is the one that took the click.
     const bool is_told = std::ranges::any_of(ask({.hidden_too = false}), &AccessibleNode::has_focus);
-    const bool can_have_it = !is_told && windows_.foreground() == window_.id && !stop_.stop_requested();
-    return can_have_it ? HasKeyboard::maybe : HasKeyboard::no;
+    return !is_told && windows_.foreground() == window_.id && !stop_.stop_requested();
 }
 
 } // namespace zizo

@@ -3,9 +3,6 @@
 #include "desktop/agent_window.h"
 #include "desktop/element_finder.h"
 #include "desktop/keyboard.h"
-#include "desktop/mouse.h"
-
-#include <set>
 
 namespace zizo {
 
@@ -14,11 +11,11 @@ namespace zizo {
 // is looked at once more afterwards.
 class Elements : public ElementFinder {
 public:
-    Elements(DesktopWindows& windows, Accessibility& accessibility, Keyboard& keyboard, Mouse& mouse,
+    Elements(DesktopWindows& windows, Accessibility& accessibility, Keyboard& keyboard, Input& input,
              DesktopState& run, DesktopWindow window, std::stop_token stop = {},
              InputTurn& turn = InputTurn::of_nobody())
         : ElementFinder(accessibility, run, std::move(window), std::move(stop)), windows_(windows),
-          keyboard_(keyboard), mouse_(mouse), turn_(turn) {}
+          keyboard_(keyboard), input_(input), turn_(turn) {}
 
     struct Done {
         ElementRecord element;
@@ -40,23 +37,22 @@ private:
     AgentWindow run_window() { return {windows_, run_, turn_}; }
     Nodes texts_with_keyboard();
     Result<> check_selection_is_seen(const FoundElement& element);
+    void look_for_effect(Done& done, const FoundElement& element);
     bool is_group_with_mark(const FoundElement& element);
     Result<> act_on(const FoundElement& element, ElementAction action);
 
     // ---- The way to it
     Result<FoundElement> lay_open(FoundElement element); // in sight, with nothing over it
     Result<FoundElement> bring_into_sight(FoundElement element);
-    Result<FoundElement> turn_wheel_to(FoundElement row);
-    Result<FoundElement> move_bar_to(FoundElement element);
-    std::optional<AccessibleNode> scroll_bar_of(const FoundElement& element);
+    Result<FoundElement> turn_wheel_to(FoundElement element);
+    std::optional<Point> place_for_wheel(const FoundElement& element);
     Result<FoundElement> uncover(FoundElement element);
     Result<> close_lists_beside();
     bool has_open_list(const std::vector<Rect>& popups);
-    bool shows_suggestions();
     Result<> move_from_tips(const FoundElement& element);
     static Point place_to_click(const FoundElement& element);
     Result<AgentWindow::Way> way_to(Point place);
-    Result<> click_at(const FoundElement& element);
+    Result<> click_at(const FoundElement& element, int times = 1);
     // Where another window has got the keyboard, they fail, and nobody gets the keys.
     Addressee addressee() const { return {window_.id, true}; }
     Result<> press(std::string_view key_combo);
@@ -67,39 +63,25 @@ private:
     // ---- Its value
     Result<> check_told_value(const FoundElement& field);
     Result<Done> replace_value(const FoundElement& field, std::string_view text);
-    struct Entered {
-        std::string how;
-        bool is_certain = true; // that the field had the keyboard
-    };
     Result<std::optional<Done>> have_program_set(const FoundElement& field, std::string_view text);
     Result<Done> tell_field(const FoundElement& field, const FoundElement& shown, std::string_view text,
-                            const Entered& entered);
+                            std::string_view how);
     Result<Done> tell_cell(const FoundElement& cell, std::string_view text);
-    static Done holds(const FoundElement& field, std::string_view value);
-    static Done untold(const FoundElement& field, std::string_view how);
-    Result<Entered> enter(const FoundElement& field, std::string_view text);
+    Result<std::string_view> enter(const FoundElement& field, std::string_view text);
     Result<> type_into_cell(std::string_view text);
     Result<> select_content(const FoundElement& field);
-    enum class HasKeyboard { yes, maybe, no };
-    HasKeyboard comes_to_have_keyboard(const FoundElement& field);
+    bool comes_to_have_keyboard(const FoundElement& field);
 
     // ---- Its list
     Result<Done> choose(const FoundElement& list, std::string_view text);
-    struct Entry {
-        AccessibleNode node;
-        bool was_brought_into_sight = false;
-    };
-    using EntriesInSight = std::function<Nodes()>;
-    Result<std::optional<Entry>> find_in_open_list(std::string_view text, const EntriesInSight& entries,
-                                                   std::set<std::string>& offered);
-    Result<> click_entry(const Entry& entry);
+    Result<> click_entry(const FoundElement& entry);
     std::optional<FoundElement> text_field_in(const FoundElement& list);
     std::optional<FoundElement> list_around(const FoundElement& field);
     FoundElement part_that_opens(FoundElement list);
 
     DesktopWindows& windows_;
     Keyboard& keyboard_;
-    Mouse& mouse_;
+    Input& input_;
     InputTurn& turn_;
 };
 

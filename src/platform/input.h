@@ -53,7 +53,7 @@ class Input {
 public:
     virtual ~Input() = default;
 
-    virtual Result<> move_pointer(Point place) = 0;
+    virtual Result<> move_pointer(Point place) = 0; // and waits until programs have noticed that
     // Where the pointer was moved to. Returns when the click has reached the window there.
     virtual Result<> click(MouseButton button, int times = 1) = 0;
     virtual Result<> turn_wheel(std::int64_t notches) = 0; // above 0: away from the user, the content goes up

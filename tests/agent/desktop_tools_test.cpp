@@ -77,10 +77,9 @@ protected:
     ScreenCapture capture{screen, windows};
     ScreenContext context{screen, windows, controls, file_managers, capture};
     Keyboard keyboard{input, clipboard, windows, focus, workers};
-    Mouse mouse{input};
     GuardSettings guard_settings{std::nullopt};
     Guard guard{guard_settings, confirmations, events};
-    const AgentDesktop desktop{windows,  controls,  capture,       context, mouse,
+    const AgentDesktop desktop{windows,  controls,  capture,       context, input,
                                keyboard, clipboard, confirmations, guard,   clock};
     ToolCalls run;
 };

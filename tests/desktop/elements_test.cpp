@@ -44,7 +44,7 @@ protected:
 
     Elements elements(std::stop_token stop = {}) {
         const WindowId window = AgentWindow(windows_, run_).window_to_read().value_or(0);
-        return {windows_, controls_, keyboard_, mouse_, run_, windows_.describe(window), stop, turn_};
+        return {windows_, controls_, keyboard_, input_, run_, windows_.describe(window), stop, turn_};
     }
 
     Workers workers_;
@@ -54,7 +54,6 @@ protected:
     PretendedFocus focus_;
     NotedInput input_;
     Keyboard keyboard_{input_, clipboard_, windows_, focus_, workers_};
-    Mouse mouse_{input_};
     PretendedSharedDesktop shared_;
     DesktopState run_{.shared = &shared_};
     CountedTurn turn_;
@@ -239,7 +238,7 @@ TEST_F(ElementsTest, are_brought_into_sight_by_no_bar_of_what_lies_beside_them) 
         bar.holders = holders;
     }
     ASSERT_TRUE(elements().click({"Add", "", {}}));
-    EXPECT_EQ(controls_.done.front(), "set outer");
+    EXPECT_EQ(input_.done.front(), "move 305,100") << "where the wheel moves the outer one";
 }
 
 TEST_F(ElementsTest, are_filled_when_new_ones_have_taken_their_places) {

@@ -12,7 +12,7 @@ namespace zizo {
 class Agent : public Hands, RecordedEvents {
 public:
     Agent() {
-        const AgentDesktop desktop{*windows, *accessibility, capture_,       context_, mouse,
+        const AgentDesktop desktop{*windows, *accessibility, capture_,       context_, *input,
                                    keyboard, *clipboard,     confirmations_, guard_};
         add_screen_tools(run_.tools, desktop);
         add_element_tools(run_.tools, desktop);

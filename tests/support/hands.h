@@ -18,11 +18,10 @@ struct Hands {
     Workers workers;
     Keyboard keyboard{*input, *clipboard, *windows,
                       *focus, workers,    [this] { return accessibility->may_press_keys(); }};
-    Mouse mouse{*input};
     DesktopState seen;
     Elements elements() { // of the window that is meant now
         const WindowId window = AgentWindow(*windows, seen).window_to_read().value_or(0);
-        return {*windows, *accessibility, keyboard, mouse, seen, windows->describe(window)};
+        return {*windows, *accessibility, keyboard, *input, seen, windows->describe(window)};
     }
 
     // A browser describes its pages when this was wanted before it started.

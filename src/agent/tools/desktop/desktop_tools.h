@@ -1,8 +1,8 @@
 #pragma once
 
+#include "agent/safety/confirmations.h"
 #include "agent/safety/guard.h"
 #include "agent/tool.h"
-#include "agent/tools/desktop/app_control.h"
 #include "base/clock.h"
 #include "desktop/elements.h"
 #include "desktop/screen_context.h"
@@ -15,7 +15,7 @@ struct AgentDesktop {
     Accessibility& accessibility;
     ScreenCapture& capture;
     ScreenContext& context;
-    Mouse& mouse;
+    Input& input;
     Keyboard& keyboard;
     Clipboard& clipboard;
     Confirmations& confirmations;
@@ -27,11 +27,20 @@ struct AgentDesktop {
         return {windows, context.desktop, *context.turn};
     }
     Elements elements(const ToolCallContext& context, const DesktopWindow& window) const {
-        return {windows,         accessibility, keyboard,     mouse,
+        return {windows,         accessibility, keyboard,     input,
                 context.desktop, window,        context.stop, *context.turn};
     }
 
-    AppControl control() const { return {windows, confirmations}; }
+    // Before mouse and keyboard are used. They fail where the user keeps that program for himself.
+    Result<AgentWindow::Way> allow_point(const ToolCallContext& context, Point place) const;
+    struct Focus {
+        DesktopWindow window;            // none: the keys go to the desktop itself
+        std::optional<std::string> note; // for the model: the keyboard had to be brought back first
+    };
+    Result<Focus> allow_keys(const ToolCallContext& context,
+                             AgentWindow::Aim aim = AgentWindow::Aim::focus) const;
+    // The same after a longer look at what is there: another window may have got the keyboard meanwhile.
+    Result<Focus> keep_keyboard(const ToolCallContext& context, Focus focus) const;
 
     // The one that the run means, in front if it could be taken for another there.
     Result<WindowId> window_to_read(const ToolCallContext& context) const;
@@ -45,11 +54,11 @@ struct AgentDesktop {
     using Answer = std::function<Result<std::string>()>;
     Result<> check_answer(const ToolCallContext& context, WindowId dialog, const Answer& answer) const;
 
-    // The tool that does this and tells the model what was done, or why not.
-    using Action = Result<std::string>(const AgentDesktop&, const ToolCallContext&, const ToolArguments&);
+    using Action = Result<ToolOutcome>(const AgentDesktop&, const ToolCallContext&, const ToolArguments&);
     ToolExecutor tool(Action* action) const {
         return [desktop = *this, action](const ToolCallContext& context, const ToolArguments& arguments) {
-            return tool_outcome(action(desktop, context, arguments));
+            auto outcome = action(desktop, context, arguments);
+            return outcome ? std::move(*outcome) : tool_error(std::move(outcome.error()));
         };
     }
 };

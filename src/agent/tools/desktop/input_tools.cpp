@@ -19,48 +19,46 @@ Result<Point> point_meant(const ToolCallContext& context, const ToolArguments& a
     return map_normalized_point(arguments.number("x"), arguments.number("y"), context.desktop.screenshot);
 }
 
-Result<> check_answer_at(const AgentDesktop& desktop, const ToolCallContext& context, Point place) {
+// Returns where.
+Result<Point> click_there(const AgentDesktop& desktop, const ToolCallContext& context,
+                          const ToolArguments& arguments, MouseButton button, int times) {
+    const Point place = TRY(point_meant(context, arguments));
     const SeenWindow* pictured = desktop.window_of(context).pictured_at(place);
     const WindowId window = pictured ? pictured->id : 0;
-    return desktop.check_answer(context, window, [&]() -> Result<std::string> {
+    TRY(desktop.check_answer(context, window, [&]() -> Result<std::string> {
         return desktop.accessibility.elements_in(window, {&place, 1}, 1s, context.stop).front().name;
-    });
+    }));
+    const auto way = TRY(desktop.allow_point(context, place));
+    desktop.window_of(context).note_click(place);
+    TRY(desktop.input.move_pointer(place));
+    TRY(desktop.input.click(button, times));
+    return place;
 }
 
-Result<std::string> click(const AgentDesktop& desktop, const ToolCallContext& context,
+Result<ToolOutcome> click(const AgentDesktop& desktop, const ToolCallContext& context,
                           const ToolArguments& arguments) {
-    const Point place = TRY(point_meant(context, arguments));
     const bool right = equal_ignoring_ascii_case(arguments.text("button"), "right");
-    TRY(check_answer_at(desktop, context, place));
-    const auto way = TRY(desktop.control().allow_click(context, place));
-    TRY(desktop.mouse.click_at(place, right ? MouseButton::right : MouseButton::left));
-    return fmt::format("Clicked {} at ({}, {}).", right ? "right" : "left", place.x, place.y);
+    const Point place =
+        TRY(click_there(desktop, context, arguments, right ? MouseButton::right : MouseButton::left, 1));
+    return tool_ok(fmt::format("Clicked {} at ({}, {}).", right ? "right" : "left", place.x, place.y));
 }
 
-Result<std::string> double_click(const AgentDesktop& desktop, const ToolCallContext& context,
+Result<ToolOutcome> double_click(const AgentDesktop& desktop, const ToolCallContext& context,
                                  const ToolArguments& arguments) {
-    const Point place = TRY(point_meant(context, arguments));
-    TRY(check_answer_at(desktop, context, place));
-    const auto way = TRY(desktop.control().allow_click(context, place));
-    TRY(desktop.mouse.click_at(place, MouseButton::left, 2));
+    const Point place = TRY(click_there(desktop, context, arguments, MouseButton::left, 2));
     context.desktop.may_open_cell = desktop.windows.foreground();
-    return fmt::format("Double-clicked ({}, {}).", place.x, place.y);
+    return tool_ok(fmt::format("Double-clicked ({}, {}).", place.x, place.y));
 }
 
-Result<std::string> scroll(const AgentDesktop& desktop, const ToolCallContext& context,
+Result<ToolOutcome> scroll(const AgentDesktop& desktop, const ToolCallContext& context,
                            const ToolArguments& arguments) {
     const auto amount = arguments.integer("amount");
     if (!amount) return fail("scroll requires an integer amount");
     const Point place = TRY(point_meant(context, arguments));
-    const auto way = TRY(desktop.control().allow_point(context, place));
-    TRY(desktop.mouse.scroll(*amount, place));
-    return fmt::format("Scrolled {} at ({}, {}).", *amount, place.x, place.y);
-}
-
-// The user may have been asked about a command, and answers in one of our windows.
-Result<> return_to(DesktopWindows& windows, WindowId window) {
-    if (windows.foreground() == window || windows.activate(window)) return {};
-    return fail("the target window no longer exists");
+    const auto way = TRY(desktop.allow_point(context, place));
+    TRY(desktop.input.move_pointer(place));
+    TRY(desktop.input.turn_wheel(*amount));
+    return tool_ok(fmt::format("Scrolled {} at ({}, {}).", *amount, place.x, place.y));
 }
 
 // ---- type_text
@@ -75,7 +73,7 @@ bool is_pasted(std::string_view mode, std::string_view text, AppKind app) {
 }
 
 // A launcher may be no window.
-Addressee addressee_in(const AppControl::Focus& focus, const ToolCallContext& context) {
+Addressee addressee_in(const AgentDesktop::Focus& focus, const ToolCallContext& context) {
     return context.desktop.launcher_may_be_open ? Addressee() : Addressee(focus.window.id, true);
 }
 
@@ -141,114 +139,107 @@ Result<> spare_users_line(const AgentDesktop& desktop, const ToolCallContext& co
                         "same call again types behind his words.");
 }
 
-ToolOutcome type_text(const AgentDesktop& desktop, const ToolCallContext& context,
-                      const ToolArguments& arguments) {
+Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext& context,
+                              const ToolArguments& arguments) {
     std::string text = arguments.text("text");
-    if (text.empty()) return tool_error("no text provided");
-    const auto focus = desktop.control().allow_keys(context);
-    if (!focus) return tool_error(focus.error());
-    if (focus->window.id == 0)
-        return tool_error("no window is in front, so nothing was typed",
-                          "- focus_window the one that is meant");
+    if (text.empty()) return fail("no text provided");
+    const AgentDesktop::Focus focus = TRY(desktop.allow_keys(context));
+    const DesktopWindow& window = focus.window;
+    if (window.id == 0)
+        return fail("no window is in front, so nothing was typed", "- focus_window the one that is meant");
 
-    const AppKind app = app_kind_for_exe(focus->window.program);
-    const auto formatted = formatted_for(focus->window, arguments);
+    const AppKind app = app_kind_for_exe(window.program);
+    const auto formatted = formatted_for(window, arguments);
     if (formatted) text = *formatted;
-    if (const auto allowed = desktop.check_text_for(focus->window, context, text); !allowed)
-        return tool_error(allowed.error());
-
-    if (const auto spared = spare_users_selection(desktop, context, focus->window); !spared)
-        return tool_error(spared.error());
-    if (const auto spared = spare_users_line(desktop, context, focus->window); !spared)
-        return tool_error(spared.error());
-    desktop.window_of(context).note_use(focus->window.id);
+    TRY(desktop.check_text_for(window, context, text));
+    TRY(spare_users_selection(desktop, context, window));
+    TRY(spare_users_line(desktop, context, window));
+    desktop.window_of(context).note_use(window.id);
 
     // A letter may open a cell only where no field has the keyboard yet.
     const bool is_ended = text.ends_with('\n') || text.ends_with('\t');
     const bool may_open_cell = context.desktop.users != 0 && !is_ended && app != AppKind::terminal &&
-                               !desktop.keyboard.has_field(focus->window, context.stop);
+                               !desktop.keyboard.has_field(window, context.stop);
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
-    const auto kept = desktop.control().keep_keyboard(context, *focus);
-    if (!kept) return tool_error(kept.error());
-    const auto how = enter_text(desktop.keyboard, text, by_paste, addressee_in(*kept, context), context.stop);
-    if (!how) return tool_error("typing task failed: " + how.error().sentence);
-
-    if (may_open_cell && desktop.keyboard.types_into_cell(focus->window, context.stop))
-        context.desktop.writes_in_cell = focus->window.id;
+    const auto kept = TRY(desktop.keep_keyboard(context, focus));
+    const auto how = enter_text(desktop.keyboard, text, by_paste, addressee_in(kept, context), context.stop);
+    if (!how) return fail("typing task failed: " + how.error().sentence);
+    if (may_open_cell && desktop.keyboard.types_into_cell(window, context.stop))
+        context.desktop.writes_in_cell = window.id;
 
     const std::size_t count = count_characters(text);
-    Json data = {{"result", focus->note
-                                ? fmt::format("Typed {} characters via {} ({}).", count, *how, *focus->note)
-                                : fmt::format("Typed {} characters via {}.", count, *how)},
+    const std::string note_on_focus = focus.note ? fmt::format(" ({})", *focus.note) : "";
+    Json data = {{"result", fmt::format("Typed {} characters via {}{}.", count, *how, note_on_focus)},
                  {"mode", *how}};
     if (formatted)
         data["formatted"] =
             "Markdown was converted to plain text for this app (pass format=\"raw\" to type it verbatim).";
-    const bool is_spreadsheet = app == AppKind::office && focus->window.title.contains("Calc");
+    const bool is_spreadsheet = app == AppKind::office && window.title.contains("Calc");
     if (const auto note = is_spreadsheet ? note_on_decimals(text) : std::nullopt) data["numbers"] = *note;
     if (app != AppKind::terminal && app != AppKind::other) verify(desktop, text, context.stop, data);
-    return {.text = fmt::format("typed {} chars via {}", count, *how), .data = std::move(data)};
+    return ToolOutcome{.text = fmt::format("typed {} chars via {}", count, *how), .data = std::move(data)};
 }
 
+// ---- press_key, with combinations in small letters
+
 // What the desktop itself takes: its menus, and the switch to another window.
-bool is_for_desktop(std::string_view combo) {
+bool is_for_desktop(const std::string& combo) {
     constexpr std::string_view combos[] = {"alt+f1", "alt+f2", "alt+tab"};
-    const std::string lower = lower_case(trim(combo));
-    return lower.starts_with("super") || lower.starts_with("win") || lower.starts_with("meta") ||
-           lower.starts_with("ctrl+alt+") || is_one_of(lower, combos);
+    return combo.starts_with("super") || combo.starts_with("win") || combo.starts_with("meta") ||
+           combo.starts_with("ctrl+alt+") || is_one_of(combo, combos);
 }
 
 // "alt+f2", "super", "ctrl+alt+t"
-bool may_open_launcher(std::string_view combo) {
-    return is_for_desktop(combo) && !lower_case(combo).contains("tab");
-}
+bool may_open_launcher(const std::string& combo) { return is_for_desktop(combo) && !combo.contains("tab"); }
 
-bool closes_launcher(std::string_view combo) {
+bool closes_launcher(const std::string& combo) {
     constexpr std::string_view keys[] = {"enter", "return", "escape", "esc"};
-    return is_one_of(lower_case(trim(combo)), keys);
+    return is_one_of(combo, keys);
 }
 
-bool leaves_cell(std::string_view combo) {
-    return closes_launcher(combo) || lower_case(trim(combo)) == "tab";
-}
+bool leaves_cell(const std::string& combo) { return closes_launcher(combo) || combo == "tab"; }
 
-bool replaces_selection(std::string_view combo) {
+bool replaces_selection(const std::string& combo) {
     constexpr std::string_view keys[] = {"enter", "return", "space",  "backspace",   "delete",
                                          "del",   "ctrl+v", "ctrl+x", "shift+insert"};
-    const std::string lower = lower_case(trim(combo));
-    return is_one_of(lower, keys) || count_characters(lower) == 1;
+    return is_one_of(combo, keys) || count_characters(combo) == 1;
 }
 
-Result<std::string> press_key(const AgentDesktop& desktop, const ToolCallContext& context,
+Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext& context,
                               const ToolArguments& arguments) {
     const std::string keys = arguments.text("keys");
-    if (keys.empty()) return fail("no keys provided");
-    const auto focus = TRY(desktop.control().allow_keys(context));
-    const auto combos = split_key_combos(keys);
-    const bool has_no_window = focus.window.id == 0;
-    if (has_no_window && (combos.empty() || !is_for_desktop(combos.front())))
+    const auto combos = split_key_combos(keys), lower_combos = split_key_combos(lower_case(keys));
+    if (combos.empty()) return fail("no keys provided");
+    const std::string &first = lower_combos.front(), &last = lower_combos.back();
+    const auto focus = TRY(desktop.allow_keys(context));
+    const WindowId window = focus.window.id;
+    if (window == 0 && !is_for_desktop(first))
         return fail("no window is in front, so no key was pressed", "- focus_window the one that is meant");
-    context.desktop.launcher_may_be_open |= std::ranges::any_of(combos, may_open_launcher);
+    DesktopState& run = context.desktop;
+    run.launcher_may_be_open |= std::ranges::any_of(lower_combos, may_open_launcher);
     TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
-    if (!has_no_window && !combos.empty() && replaces_selection(combos.front()))
-        TRY(spare_users_selection(desktop, context, focus.window));
-    TRY(desktop.check_answer(context, focus.window.id, [&] { return Result<std::string>(keys); }));
-    const WindowId cell = context.desktop.writes_in_cell;
-    desktop.window_of(context).note_use(focus.window.id);
-    if (std::ranges::none_of(combos, leaves_cell)) context.desktop.writes_in_cell = cell;
-    if (!combos.empty() && lower_case(trim(combos.back())) == "f2")
-        context.desktop.may_open_cell = focus.window.id;
-    context.desktop.went_through_desktop |= std::ranges::any_of(combos, is_for_desktop);
-    std::optional<AppControl::Focus> meant = TRY(desktop.control().keep_keyboard(context, focus));
+    if (window != 0 && replaces_selection(first)) TRY(spare_users_selection(desktop, context, focus.window));
+    TRY(desktop.check_answer(context, window, [&] { return Result<std::string>(keys); }));
+    const WindowId cell = run.writes_in_cell;
+    desktop.window_of(context).note_use(window);
+    if (std::ranges::none_of(lower_combos, leaves_cell)) run.writes_in_cell = cell;
+    if (last == "f2") run.may_open_cell = window;
+    run.went_through_desktop |= std::ranges::any_of(lower_combos, is_for_desktop);
+    std::optional<AgentDesktop::Focus> meant = TRY(desktop.keep_keyboard(context, focus));
     TRY(desktop.keyboard.press_keys(combos, context.stop, [&](const std::string& combo) -> Result<Addressee> {
-        if (!meant) meant = TRY(desktop.control().allow_further_keys(context));
+        if (!meant) { // the last one may have brought another window to the front
+            desktop.window_of(context).look_around();
+            meant = TRY(desktop.allow_keys(context));
+        }
         const auto now = *std::exchange(meant, std::nullopt);
-        return is_for_desktop(combo) ? Addressee() : addressee_in(now, context);
+        return is_for_desktop(lower_case(combo)) ? Addressee() : addressee_in(now, context);
     }));
-    context.desktop.keyed = system_clock().steady_now();
-    if (!combos.empty() && closes_launcher(combos.back())) context.desktop.launcher_may_be_open = false;
-    if (has_no_window) return fmt::format("Pressed {}; no window was in front, so the desktop got it.", keys);
-    return focus.note ? fmt::format("Pressed {} ({}).", keys, *focus.note) : fmt::format("Pressed {}.", keys);
+    run.keyed = system_clock().steady_now();
+    if (closes_launcher(last)) run.launcher_may_be_open = false;
+    if (window == 0)
+        return tool_ok(fmt::format("Pressed {}; no window was in front, so the desktop got it.", keys));
+    return tool_ok(focus.note ? fmt::format("Pressed {} ({}).", keys, *focus.note)
+                              : fmt::format("Pressed {}.", keys));
 }
 
 } // namespace
@@ -268,16 +259,14 @@ Result<> AgentDesktop::check_text_for(const DesktopWindow& window, const ToolCal
         !keyboard.types_into_terminal(window, context.stop))
         return {};
     TRY(guard.check_typed_command(context, text));
-    return window.id == 0 ? Result<>() : return_to(windows, window.id);
+    return {};
 }
 
 void add_input_tools(ToolSet& tools, const AgentDesktop& desktop) {
     tools.add("click", desktop.tool(click));
     tools.add("double_click", desktop.tool(double_click));
     tools.add("scroll", desktop.tool(scroll));
-    tools.add("type_text", [desktop](const ToolCallContext& context, const ToolArguments& arguments) {
-        return type_text(desktop, context, arguments);
-    });
+    tools.add("type_text", desktop.tool(type_text));
     tools.add("press_key", desktop.tool(press_key));
 }
 

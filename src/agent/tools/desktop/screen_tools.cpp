@@ -11,41 +11,56 @@ namespace zizo {
 
 namespace {
 
-ToolOutcome capture_screen(ScreenCapture& capture, LastScreenshotRect& last) {
-    auto screenshot = capture.capture_screen();
-    if (!screenshot) return tool_error(screenshot.error().sentence);
-    last.shown = screenshot->shows;
-    return {.text = "captured screenshot",
-            .image = std::move(screenshot->picture),
-            .data = {{"result", "screenshot captured - use normalized 0-1000 x/y relative to this image for "
-                                "the next click/scroll"}}};
+Result<ToolOutcome> capture_screen(const AgentDesktop& desktop, const ToolCallContext& context,
+                                   const ToolArguments&) {
+    Screenshot screenshot = TRY(desktop.capture.capture_screen());
+    context.desktop.screenshot.shown = screenshot.shows;
+    return ToolOutcome{
+        .text = "captured screenshot",
+        .image = std::move(screenshot.picture),
+        .data = {{"result", "screenshot captured - use normalized 0-1000 x/y relative to this image for "
+                            "the next click/scroll"}}};
 }
 
-ToolOutcome focus_window(const AgentDesktop& desktop, const ToolCallContext& context,
-                         const ToolArguments& arguments) {
+Result<ToolOutcome> get_screen_context(const AgentDesktop& desktop, const ToolCallContext& context,
+                                       const ToolArguments&) {
+    return ToolOutcome{.text = "read screen context", .data = desktop.context.screen_facts(context.stop)};
+}
+
+Result<ToolOutcome> list_open_windows(const AgentDesktop& desktop, const ToolCallContext&,
+                                      const ToolArguments&) {
+    Json list = list_windows(desktop.windows);
+    const std::size_t count = list["count"];
+    return ToolOutcome{.text = fmt::format("{} open window(s)", count),
+                       .data = std::move(list),
+                       .amount = counted(count, "open window")};
+}
+
+Result<ToolOutcome> focus_window(const AgentDesktop& desktop, const ToolCallContext& context,
+                                 const ToolArguments& arguments) {
     AgentWindow window = desktop.window_of(context);
     const WindowId before = desktop.windows.foreground();
-    const auto title = focus_window_by_title(desktop.windows, window, arguments.text("title_contains"));
-    if (!title) return tool_error(title.error());
+    const std::string title =
+        TRY(focus_window_by_title(desktop.windows, window, arguments.text("title_contains")));
     context.desktop.launcher_may_be_open = false;
-    ToolOutcome outcome = tool_ok(fmt::format("Focused \"{}\".", *title));
+    ToolOutcome outcome = tool_ok(fmt::format("Focused \"{}\".", title));
     outcome.changed = desktop.windows.foreground() != before;
     if (const auto others = namesakes_of(desktop.windows, context.desktop.target->window))
         outcome.data["others"] = *others;
     return outcome;
 }
 
-ToolOutcome read_app_content(const AgentDesktop& desktop, const ToolCallContext& context) {
+Result<ToolOutcome> read_app_content(const AgentDesktop& desktop, const ToolCallContext& context,
+                                     const ToolArguments&) {
     constexpr std::size_t kept_inline = 6000;
     constexpr Milliseconds longest_wait = 20s; // for a program that is calculating or saving
-    const auto read = desktop.window_to_read(context);
-    if (!read) return tool_error(read.error());
-    const AppContent content = desktop.context.read_app_content(*read, context.stop, longest_wait);
+    const WindowId read = TRY(desktop.window_to_read(context));
+    const AppContent content = desktop.context.read_app_content(read, context.stop, longest_wait);
     const CursorContext& window = content.window;
     if (content.items.empty() && content.is_incomplete)
-        return tool_error(fmt::format("\"{}\" ({}) is busy and does not tell what it shows",
-                                      window.window_title, window.process_name),
-                          "- wait, and read it again.");
+        return fail(fmt::format("\"{}\" ({}) is busy and does not tell what it shows", window.window_title,
+                                window.process_name),
+                    "- wait, and read it again.");
     if (content.items.empty())
         return tool_ok(fmt::format("No readable accessible content found in \"{}\" ({}) - it may not expose "
                                    "accessible content, could be empty, or you may need to click into it "
@@ -59,8 +74,9 @@ ToolOutcome read_app_content(const AgentDesktop& desktop, const ToolCallContext&
         data["incomplete"] =
             "The program was busy and has not told all that it shows: rows and columns may be missing. Read "
             "it again before you rely on this, or read its file.";
-    return {.text = fmt::format("read {} content node(s) from {}", content.items.size(), window.process_name),
-            .data = std::move(data)};
+    return ToolOutcome{
+        .text = fmt::format("read {} content node(s) from {}", content.items.size(), window.process_name),
+        .data = std::move(data)};
 }
 
 } // namespace
@@ -77,25 +93,11 @@ Result<WindowId> AgentDesktop::window_to_read(const ToolCallContext& context) co
 }
 
 void add_screen_tools(ToolSet& tools, const AgentDesktop& desktop) {
-    tools.add("capture_screen", [desktop](const ToolCallContext& context, const ToolArguments&) {
-        return capture_screen(desktop.capture, context.desktop.screenshot);
-    });
-    tools.add("get_screen_context", [desktop](const ToolCallContext& context, const ToolArguments&) {
-        return ToolOutcome{.text = "read screen context", .data = desktop.context.screen_facts(context.stop)};
-    });
-    tools.add("list_windows", [desktop](const ToolCallContext&, const ToolArguments&) {
-        Json list = list_windows(desktop.windows);
-        const std::size_t count = list["count"];
-        return ToolOutcome{.text = fmt::format("{} open window(s)", count),
-                           .data = std::move(list),
-                           .amount = counted(count, "open window")};
-    });
-    tools.add("focus_window", [desktop](const ToolCallContext& context, const ToolArguments& arguments) {
-        return focus_window(desktop, context, arguments);
-    });
-    tools.add("read_app_content", [desktop](const ToolCallContext& context, const ToolArguments&) {
-        return read_app_content(desktop, context);
-    });
+    tools.add("capture_screen", desktop.tool(capture_screen));
+    tools.add("get_screen_context", desktop.tool(get_screen_context));
+    tools.add("list_windows", desktop.tool(list_open_windows));
+    tools.add("focus_window", desktop.tool(focus_window));
+    tools.add("read_app_content", desktop.tool(read_app_content));
 }
 
 void add_clipboard_tools(ToolSet& tools, Clipboard& clipboard) {

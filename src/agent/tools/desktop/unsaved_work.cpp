@@ -84,10 +84,8 @@ Result<> AgentDesktop::check_answer(const ToolCallContext& context, WindowId id,
         .tool = "click_element",
         .subject = subject,
         .risk = "work that isn't saved may be lost"};
-    TRY(confirmations.ask(context, question,
-                          {"Denied: the user doesn't want this answer, as his unsaved work may be lost."}));
-    if (windows.foreground() == id || windows.activate(id)) return {};
-    return fail("the window has closed meanwhile");
+    return confirmations.ask(context, question,
+                             {"Denied: the user doesn't want this answer, as his unsaved work may be lost."});
 }
 
 } // namespace zizo

@@ -89,6 +89,7 @@ constexpr NamedKey named_keys[] = {
 constexpr std::size_t characters_in_a_row = 32, repeats_in_a_row = 2048, many_characters = 100;
 constexpr Milliseconds pause_after_row = 3ms, pause_after_line = 12ms;
 constexpr Milliseconds key_held = 20ms;
+constexpr Milliseconds time_to_notice = 40ms; // for programs, that the pointer has come
 // A button that its key presses is down for a tenth of a second, and takes no second press meanwhile.
 constexpr Milliseconds button_held = 120ms;
 // GTK's choice of a file name takes Enter only a moment after the last letter.
@@ -180,7 +181,9 @@ public:
         TRY(reach_other_windows());
         aimed_at_ = place;
         put_pointer(place);
-        return carry_out();
+        TRY(carry_out());
+        system_clock().sleep(time_to_notice);
+        return {};
     }
 
     Result<> click(MouseButton button, int times) override {
