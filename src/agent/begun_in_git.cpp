@@ -23,22 +23,23 @@ std::optional<RepositoryState> BegunInGit::state_before(const fs::path& reposito
 
 void BegunInGit::is_used(const fs::path& repository) {
     const std::lock_guard held(lock_);
-    for (Begun& begun : begun_)
-        begun.is_used |= begun.repository == repository;
+    for (auto& [begun, is_used] : begun_)
+        is_used |= begun.repository == repository;
 }
 
-std::vector<LeftInGit> BegunInGit::call_ended(const fs::path& repository, const RepositoryState& before,
-                                              Last last, bool goes_on) {
-    std::vector<LeftInGit> left;
+std::vector<std::string> BegunInGit::call_ended(const fs::path& repository, const RepositoryState& before,
+                                                std::string_view last_verb, bool goes_on) {
+    std::vector<std::string> left;
     const std::lock_guard held(lock_);
     const auto now = state_of_repository(repository, &before);
     if (!now) return left;
-    for (Begun& begun : begun_since(repository, before, *now)) {
-        begun.is_used = !(begun.kind == Kind::stash && last.is_stash) &&
-                        !(begun.kind == Kind::left_branch && last.is_switch);
-        left.push_back(told(begun, *now));
-        if (std::ranges::none_of(begun_, [&](const Begun& known) { return known.is_same(begun); }))
-            begun_.push_back(std::move(begun));
+    for (const Begun& begun : begun_since(repository, before, *now)) {
+        const bool was_all = begun.kind == Kind::stash ? last_verb == "stash"
+                             : begun.kind == Kind::left_branch
+                                 ? last_verb == "checkout" || last_verb == "switch"
+                                 : false;
+        left.push_back(told(begun, *now).sentence);
+        begun_.emplace(begun, !was_all);
     }
     last_seen_[repository] = *now;
     if (goes_on) before_jobs_.emplace_back(repository, before);
@@ -53,10 +54,11 @@ std::vector<LeftInGit> BegunInGit::left() const {
         if (std::ranges::find(left, one.sentence, &LeftInGit::sentence) == left.end())
             left.push_back(std::move(one));
     };
-    for (const Begun& begun : begun_)
-        if (const auto now = state_of_repository(begun.repository);
-            now && begun.is_used && is_open(begun, *now))
-            add(begun, *now);
+    for (const auto& [begun, is_used] : begun_)
+        if (const auto now = is_used ? state_of_repository(begun.repository) : std::nullopt) {
+            const auto open = begun_since(begun.repository, {.branch = begun.what}, *now);
+            if (std::ranges::count(open, begun) > 0) add(begun, *now);
+        }
     for (const auto& [repository, before] : before_jobs_)
         if (const auto now = state_of_repository(repository))
             for (const Begun& begun : begun_since(repository, before, *now))
@@ -77,20 +79,6 @@ std::vector<BegunInGit::Begun> BegunInGit::begun_since(const fs::path& repositor
     if (now.under_way.empty() && !std::ranges::includes(before.torn, now.torn))
         begun.push_back({repository, Kind::conflict, ""});
     return begun;
-}
-
-bool BegunInGit::is_open(const Begun& begun, const RepositoryState& now) {
-    switch (begun.kind) {
-    case Kind::operation:
-        return now.under_way == begun.what;
-    case Kind::stash:
-        return now.stashed.contains(begun.what);
-    case Kind::left_branch:
-        return now.branch.empty();
-    case Kind::conflict:
-        return now.under_way.empty() && !now.torn.empty();
-    }
-    return false;
 }
 
 LeftInGit BegunInGit::told(const Begun& begun, const RepositoryState& now) {

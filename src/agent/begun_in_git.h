@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -25,13 +26,12 @@ public:
     std::optional<RepositoryState> state_before(const std::filesystem::path& repository) const; // a call
     // By a call: who stashes his changes and goes on needs them back, and else that was all he wanted.
     void is_used(const std::filesystem::path& repository);
-    struct Last {
-        bool is_stash = false, is_switch = false; // of what the call has done
-    };
-    // After a call of the task's, of which it is known how the repository stood before. What goes on behind
-    // the end of the call may still begin something. Gives what the call has left so.
-    std::vector<LeftInGit> call_ended(const std::filesystem::path& repository, const RepositoryState& before,
-                                      Last last, bool goes_on);
+    // After a call of the task's, of which it is known how the repository stood before, and with which verb
+    // of git it ended. What goes on behind the end of the call may still begin something. Gives what it has
+    // left so, in sentences.
+    std::vector<std::string> call_ended(const std::filesystem::path& repository,
+                                        const RepositoryState& before, std::string_view last_verb,
+                                        bool goes_on);
 
     std::vector<LeftInGit> left() const; // that still is so, and is in the way
 
@@ -41,19 +41,14 @@ private:
         std::filesystem::path repository;
         Kind kind;
         std::string what; // "rebase", the commit in the stash, the branch
-        bool is_used = true;
-
-        bool is_same(const Begun& other) const {
-            return repository == other.repository && kind == other.kind && what == other.what;
-        }
+        auto operator<=>(const Begun&) const = default;
     };
     static std::vector<Begun> begun_since(const std::filesystem::path& repository,
                                           const RepositoryState& before, const RepositoryState& now);
-    static bool is_open(const Begun& begun, const RepositoryState& now);
     static LeftInGit told(const Begun& begun, const RepositoryState& now);
 
     mutable std::mutex lock_;
-    std::vector<Begun> begun_;
+    std::map<Begun, bool> begun_; // and whether the repository was used since
     std::map<std::filesystem::path, RepositoryState> last_seen_;
     std::vector<std::pair<std::filesystem::path, RepositoryState>> before_jobs_;
 };

@@ -63,25 +63,6 @@ void Origins::arrived_as(Arrival arrival, const std::filesystem::path& file) {
     arrived(std::move(arrival));
 }
 
-void Origins::will_arrive(const Arrival& arrival, const std::filesystem::path& place, Extent extent) {
-    const std::lock_guard held(lock_);
-    expected_.insert_or_assign(place.lexically_normal(), Expected{arrival, extent});
-    for (auto folder = place.lexically_normal().parent_path();
-         folder.has_relative_path() && !times_of(folder); folder = folder.parent_path())
-        expected_.emplace(folder, Expected{arrival, Extent::only_it});
-}
-
-std::optional<Arrival> Origins::expected_at(const std::filesystem::path& file) const {
-    const std::lock_guard held(lock_);
-    if (expected_.empty()) return std::nullopt;
-    for (auto place = file.lexically_normal(); place.has_relative_path(); place = place.parent_path())
-        if (const auto found = expected_.find(place);
-            found != expected_.end() &&
-            (place == file.lexically_normal() || found->second.extent == Extent::all_in_it))
-            return found->second.arrival;
-    return std::nullopt;
-}
-
 void Origins::allow(std::string_view source) {
     const std::lock_guard held(lock_);
     for (Arrival& arrival : known_.arrivals)
@@ -90,8 +71,7 @@ void Origins::allow(std::string_view source) {
 
 std::optional<Arrival> Origins::of(const std::filesystem::path& file) const {
     const auto times = times_of(file);
-    if (!times) return expected_at(file);
-    if (!are_known()) return std::nullopt;
+    if (!times || !are_known()) return std::nullopt;
     std::error_code unknown;
     const std::filesystem::path real = std::filesystem::canonical(file, unknown);
     const std::string name = real.filename(), folder = real.parent_path() / "";
@@ -112,7 +92,7 @@ std::optional<Arrival> Origins::of(const std::filesystem::path& file) const {
 
 bool Origins::are_known() const {
     const std::lock_guard held(lock_);
-    return !known_.arrivals.empty() || !expected_.empty();
+    return !known_.arrivals.empty();
 }
 
 void Origins::has_read(std::string source) {

@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <map>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -54,9 +53,6 @@ public:
     void arrived(Arrival arrival);
     void arrived_as(Arrival arrival, const std::filesystem::path& file); // that one alone
     void allow(std::string_view source); // what came from there may run from now on
-    // What isn't there yet: that file, or all that comes to lie in the folder.
-    enum class Extent { only_it, all_in_it };
-    void will_arrive(const Arrival& arrival, const std::filesystem::path& place, Extent extent);
 
     std::optional<Arrival> of(const std::filesystem::path& file) const; // or folder; none: it is from here
     bool are_known() const; // else no file needs to be asked about
@@ -68,15 +64,8 @@ public:
     KnownOrigins known() const;
 
 private:
-    struct Expected {
-        Arrival arrival;
-        Extent extent;
-    };
-    std::optional<Arrival> expected_at(const std::filesystem::path& file) const;
-
     mutable std::mutex lock_;
     KnownOrigins known_;
-    std::map<std::filesystem::path, Expected> expected_;
 };
 
 // Now, as files are stamped: their clock ticks slowly, and nothing that comes up after `begin` may seem

@@ -34,8 +34,7 @@ fs::path notes_of_commands() {
 
 ShellKind parse_shell_kind(std::string_view name) {
     static constexpr std::string_view powershell[] = {"pwsh", "ps7", "powershell7", "powershell 7"};
-    const bool is_asked_for = is_one_of(lower_case(trim(name)), powershell);
-    return is_asked_for && pwsh_path() ? ShellKind::pwsh : ShellKind::bash;
+    return is_one_of(lower_case(trim(name)), powershell) ? ShellKind::pwsh : ShellKind::bash;
 }
 
 std::optional<fs::path> program_for_commands(std::string_view name) {

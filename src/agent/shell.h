@@ -13,7 +13,7 @@ namespace zizo {
 
 enum class ShellKind { bash, pwsh };
 
-// Whatever name a model gives: bash, unless PowerShell 7 is asked for and installed.
+// Whatever name a model gives: bash, unless PowerShell 7 is asked for.
 ShellKind parse_shell_kind(std::string_view name);
 std::optional<std::filesystem::path> pwsh_path();
 std::optional<std::filesystem::path>

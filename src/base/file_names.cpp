@@ -34,6 +34,16 @@ bool is_folder(const fs::path& path) {
     return fs::is_directory(fs::symlink_status(path, unknown));
 }
 
+bool leads_to_folder(const fs::path& path) {
+    std::error_code unknown;
+    return fs::is_directory(path, unknown);
+}
+
+bool leads_to_file(const fs::path& path) {
+    std::error_code unknown;
+    return fs::is_regular_file(path, unknown);
+}
+
 bool name_is_taken(const fs::path& path) {
     std::error_code unknown;
     return fs::exists(fs::symlink_status(path, unknown));

@@ -6,6 +6,9 @@ namespace zizo {
 
 bool name_is_taken(const fs::path& path); // also by a link that leads nowhere
 bool is_folder(const fs::path& path);     // and no link to one
+// With links followed; false when it cannot be told.
+bool leads_to_folder(const fs::path& path);
+bool leads_to_file(const fs::path& path);
 
 // Whether the path leads into the folder (or to it) as both are written, whatever lies there by now.
 bool named_within_dir(const fs::path& path, const fs::path& folder);

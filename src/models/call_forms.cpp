@@ -135,8 +135,8 @@ public:
 private:
     std::string_view rest() const { return text_.substr(at_); }
 
-    bool take(std::size_t size, std::string name, std::string arguments, bool is_untyped = false) {
-        found_.calls.push_back({{std::move(name), std::move(arguments)}, rest().substr(0, size), is_untyped});
+    bool take(std::size_t size, std::string name, std::string arguments) {
+        found_.calls.push_back({{std::move(name), std::move(arguments)}, rest().substr(0, size)});
         at_ += size;
         return true;
     }
@@ -228,7 +228,7 @@ private:
             if (value.starts_with('\n')) value.remove_prefix(1);
             arguments[std::string(trim(key->groups[1] ? *key->groups[1] : *key->groups[2]))] = value;
         }
-        return take(size, std::move(name), write_json(arguments), true);
+        return take(size, std::move(name), write_json(arguments));
     }
 
     std::string_view text_;

@@ -14,7 +14,6 @@ namespace zizo {
 // or any other form that models are taught (call_forms.h).
 struct WrittenCall : CompletedCall {
     std::string_view written; // as it stands between its marks
-    bool is_untyped = false;  // each argument is a text, whatever the tool wants
 };
 struct WrittenCalls {
     std::string_view text; // before them

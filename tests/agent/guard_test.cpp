@@ -1,5 +1,5 @@
 #include "agent/progress.h"
-#include "agent/safety/commands/read_only_command.h"
+#include "agent/safety/call_reading.h"
 #include "agent/safety/guard.h"
 #include "agent/safety/guard_rules.h"
 #include "desktop/screenshots.h"
@@ -717,11 +717,14 @@ TEST(GuardRules, MatchAsTheyAreWritten) {
 }
 
 TEST(ReadOnlyCommand, IsOneThatOnlyLooks) {
+    const auto only_looks = [](const char* tool, const Json& args) {
+        return !may_change_something(ToolCall{tool, args});
+    };
     for (const char* line : {"  DIR /x  ", "ls | grep x", "ls&&pwd", "git status -s", "GIT LOG --oneline",
                              "git branch -a", "cat\u00A0x", "find . -name '*.py'", "date +%s",
                              "date -uIseconds", "env", "node --version", "rg x src", "hostname", "tree -a",
                              "rg --pretty x", "git diff --ours", "git branch --merged main", "ls $NOT_SET"})
-        EXPECT_TRUE(is_read_only_command("run_command", {{"command", line}})) << line;
+        EXPECT_TRUE(only_looks("run_command", {{"command", line}})) << line;
     for (const char* line : {"",
                              ";",
                              "ls; rm x",
@@ -760,10 +763,9 @@ TEST(ReadOnlyCommand, IsOneThatOnlyLooks) {
                              "(rm x)",
                              "ls\nrm x",
                              "ls \\\nx; rm y"})
-        EXPECT_FALSE(is_read_only_command("run_command", {{"command", line}})) << line;
-    EXPECT_FALSE(is_read_only_command("job_start", {{"command", "ls"}}));
-    EXPECT_FALSE(
-        is_read_only_command("run_command", {{"command", "dir | where { rm x }"}, {"shell", "PWSH"}}));
+        EXPECT_FALSE(only_looks("run_command", {{"command", line}})) << line;
+    EXPECT_FALSE(only_looks("job_start", {{"command", "ls"}}));
+    EXPECT_FALSE(only_looks("run_command", {{"command", "dir | where { rm x }"}, {"shell", "PWSH"}}));
 }
 
 } // namespace

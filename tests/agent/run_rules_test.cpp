@@ -358,7 +358,8 @@ TEST(ToolArguments, AreRepaired) {
         {"read_file", "a", "a"},
     };
     for (const Case& expected : cases)
-        EXPECT_EQ(check_tool_args(expected.tool, expected.given), expected.repaired) << expected.given;
+        EXPECT_EQ(check_tool_args(tool_record(expected.tool), expected.given), expected.repaired)
+            << expected.given;
 }
 
 TEST(StepLabels, NameWhatACallDoes) {

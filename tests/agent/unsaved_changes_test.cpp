@@ -1,4 +1,4 @@
-#include "agent/run/calls/unsaved_changes.h"
+#include "agent/run/calls/open_editors.h"
 #include "base/files.h"
 #include "support/test_home.h"
 

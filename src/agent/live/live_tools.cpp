@@ -55,7 +55,7 @@ public:
             return {{"error", "Not performed: an earlier action in this same call failed. Look at the latest "
                               "frame and send it again if still needed."},
                     {"skipped", true}};
-        const ToolCall wanted{call.name, check_tool_args(call.name, call.args)};
+        const ToolCall wanted{call.name, check_tool_args(tool_record(call.name), call.args)};
         if (is_forbidden_ && does_more_than_look(wanted))
             return {{"error", notes::after_a_no}, {"skipped", true}};
         if (++run_.action_count > most_actions)

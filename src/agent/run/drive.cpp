@@ -43,8 +43,9 @@ Reply read_reply(const Run& run, const Json& step) {
         if (says_something) reply.text += *text;
         if (calls) {
             const Json* args = member(*call, "args");
-            reply.calls.push_back({tool, check_tool_args(tool, args ? *args : Json::object())});
-            if (const Tool* known = run.find_tool(tool)) reply.calls.back().tool = &known->record;
+            const Tool* known = run.find_tool(tool);
+            const ToolRecord& record = known ? known->record : tool_record(tool);
+            reply.calls.push_back({tool, check_tool_args(record, args ? *args : Json::object()), &record});
         }
         if (says_something || calls) reply.parts.push_back(part);
     }

@@ -98,7 +98,7 @@ const char* note_on_written_call(const Run& run, const std::string& answer) {
     if (run.asked_for_a_call || !run.watch.has_steps_left()) return nullptr;
     if (calls_at_the_end(answer, run.offered.names))
         return run.is_cut_off ? notes::cut_off_in_a_call : notes::written_call;
-    return is_call_in_fence(answer, run.offered.names) ? notes::call_in_fence : nullptr;
+    return is_call_in_fence(answer, run.offered.names) ? notes::written_call : nullptr;
 }
 
 // Not when the model had nothing to add to the last check.

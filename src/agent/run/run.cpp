@@ -57,16 +57,12 @@ void Run::tell_phase_summary() {
     if (const auto summary = phase.take_summary()) tell({.kind = "phase-summary", .message = *summary});
 }
 
-void Run::offer_tool(std::string_view name) {
-    for (const Json& declaration : prompt.tools)
-        if (text_member(declaration, "name") == name) return offer_too(Json::array({declaration}));
-}
-
-void Run::offer_tools_named_in(std::string_view advice) {
+void Run::offer_tools_named_in(std::string_view text) {
     Json named = Json::array();
     for (const Json& declaration : prompt.tools) {
         const std::string name = text_member(declaration, "name").value_or("");
-        if (name.contains('_') && advice.contains(name) && !offered.has(name)) named.push_back(declaration);
+        const bool is_named = name == text || (name.contains('_') && text.contains(name));
+        if (is_named && !offered.has(name)) named.push_back(declaration);
     }
     if (!named.empty()) offer_too(named);
 }

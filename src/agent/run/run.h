@@ -33,9 +33,8 @@ struct Run {
     // What the user adds while it works; the note tells the model.
     void hear(const std::vector<std::string>& updates, std::string_view note);
     void tell_phase_summary(); // what was done since the last one
-    void offer_tool(std::string_view name);
     void offer_gained_tools();
-    void offer_tools_named_in(std::string_view advice);
+    void offer_tools_named_in(std::string_view text);
     // At the end, so that providers know the beginning of the request again.
     void offer_too(const Json& declarations);
     bool has_tool(std::string_view tool) const; // offered or not

@@ -6,7 +6,7 @@
 #include "agent/safety/commands/unpacking.h"
 #include "agent/state/paths.h"
 #include "base/file_names.h"
-#include "base/files.h"
+#include "base/folder_entries.h"
 #include "base/login_environment.h"
 #include "base/process.h"
 #include "base/text.h"
@@ -21,7 +21,6 @@ namespace zizo {
 namespace {
 
 using How = ChangedPath::How;
-using Names = std::string_view[];
 
 constexpr Milliseconds patience = 2s; // with git and find
 constexpr std::string_view wildcards = "*?[";
@@ -57,16 +56,6 @@ std::optional<std::string> as_pattern(std::string_view word) {
     return pattern;
 }
 
-bool is_file(const fs::path& path) {
-    std::error_code unknown;
-    return fs::is_regular_file(path, unknown);
-}
-
-bool leads_to_folder(const fs::path& path) {
-    std::error_code unknown;
-    return fs::is_directory(path, unknown);
-}
-
 // The line holds the text, and not only the program that makes it.
 bool holds_its_text(const PlainCommand& command) {
     if (command.program == "cat" || command.program == "tee")
@@ -79,17 +68,15 @@ bool holds_its_text(const PlainCommand& command) {
 }
 
 bool edits_its_files(const PlainCommand& command) {
-    static constexpr Names with_switch = {"sed", "perl", "ruby"};
     return does(command.program, edits_in_place) ||
-           (is_one_of(command.program, with_switch) && command.has_switch("i", "--in-place"));
+           (is_listed(command.program, "sed perl ruby") && command.has_switch("i", "--in-place"));
 }
 
 // zip -m
 bool deletes_what_it_packs(const PlainCommand& command) {
-    static constexpr Names packers = {"7z", "7za", "7zr", "7zz", "rar"};
     if (command.program == "zip") return command.has_switch("m", "--move");
     if (command.program == "tar") return command.has_argument("--remove-files");
-    return is_one_of(command.program, packers) && command.has_argument("-sdel -df -dr");
+    return is_listed(command.program, "7z 7za 7zr 7zz rar") && command.has_argument("-sdel -df -dr");
 }
 
 class Reading {
@@ -152,7 +139,7 @@ private:
         for (const fs::path& file : files_unpacked_by(command)) {
             if (--names_left_ <= 0) break;
             if (!missing.empty() && file.native().starts_with(missing)) continue;
-            if (is_file(file))
+            if (leads_to_file(file))
                 add(file, How::changed, false);
             else if (const fs::path folder = file.parent_path(); !leads_to_folder(folder))
                 missing = folder / "";
@@ -161,7 +148,7 @@ private:
             const bool is_emptied = !is_in_script && std::ranges::count(command.empties, file) > 0;
             add_word(command, file, is_emptied && holds_its_text(command) ? How::rewritten : How::changed);
         }
-        if (is_one_of(command.program, Names{"rm", "unlink"}))
+        if (is_listed(command.program, "rm unlink"))
             add_deletion(command, command.has_switch("rR", "--recursive"));
         else if (deletes_what_it_packs(command))
             add_deletion(command, true);
@@ -174,7 +161,7 @@ private:
                                                                                          : How::rewritten);
         else if (command.program == "git" || discards_work(command))
             add_git(command);
-        else if (is_one_of(command.program, Names{"dconf", "gsettings"})) // a service writes it
+        else if (is_listed(command.program, "dconf gsettings")) // a service writes it
             add(path_in("/", "~/.config/dconf/user"), How::may_change, false);
         else if (!is_in_script || command.program == "program" || edits_its_files(command))
             add_what_is_named(command);
@@ -206,7 +193,7 @@ private:
         if (!leads_to_folder(to)) return;
         for (const fs::path& file : files_in(from))
             if (const fs::path there = to / file.lexically_relative(from);
-                is_file(there) && !is_the_same_copy(file, there))
+                leads_to_file(there) && !is_the_same_copy(file, there))
                 add(there, How::changed, false);
     }
 
@@ -231,14 +218,14 @@ private:
     // A formatter or a script of the user's may change whatever it is given, also as "of=FILE".
     void add_what_is_named(const PlainCommand& command) {
         const How how = edits_its_files(command) ? How::changed : How::may_change;
-        const bool only_leads_there = is_one_of(command.program, Names{"cd", "pushd", "find"});
+        const bool only_leads_there = is_listed(command.program, "cd pushd find");
         for (const std::string& argument : command.arguments) {
             const std::string_view value = std::string_view(argument).substr(argument.find('=') + 1);
             for (const std::string_view word : {std::string_view(argument), value}) {
                 if (word.starts_with('-')) continue;
                 for (const auto& [path, is_named] : meanings_of(command, word)) {
                     const bool is_tree = leads_to_folder(path) && !only_leads_there;
-                    if (is_file(path) || is_tree) add(path, is_tree ? How::may_change : how, is_named);
+                    if (leads_to_file(path) || is_tree) add(path, is_tree ? How::may_change : how, is_named);
                 }
             }
             add_names_within(command, argument);
@@ -255,7 +242,7 @@ private:
             word.remove_prefix(std::min(word.find_first_not_of(around), word.size()));
             word = word.substr(0, word.find_last_not_of(around) + 1);
             const fs::path path = path_in(command.folder, word);
-            if (!word.empty() && --names_left_ > 0 && is_file(path)) add(path, How::may_change);
+            if (!word.empty() && --names_left_ > 0 && leads_to_file(path)) add(path, How::may_change);
         }
     }
 
@@ -308,16 +295,14 @@ private:
 
     // What `find` tells of itself, without what it would do.
     std::vector<fs::path> found_by_search(const PlainCommand& command, std::string_view word) {
-        static constexpr Names acts = {"-delete",  "-exec",   "-execdir", "-ok",     "-okdir",
-                                       "-print",   "-print0", "-fls",     "-fprint", "-fprint0",
-                                       "-fprintf", "-printf", "-ls",      "-quit"};
+        constexpr std::string_view acts = "-delete -exec… -ok… -print… -fls -fprint… -ls -quit";
         if (!search_ || search_->folder_is_unseen) {
             const fs::path folder = path_in(command.folder, word.substr(0, word.rfind(some_of_it)));
             return leads_to_folder(folder) ? files_in(folder) : std::vector<fs::path>();
         }
         std::vector<std::string> arguments = {"find"};
         for (const std::string& argument : search_->arguments)
-            if (is_one_of(argument, acts) || argument.contains('$'))
+            if (is_listed(argument, acts) || argument.contains('$'))
                 break;
             else
                 arguments.push_back(argument);
@@ -333,10 +318,9 @@ private:
 
     std::vector<fs::path> files_in(const fs::path& folder) {
         std::vector<fs::path> files;
-        std::error_code unreadable;
-        for (fs::recursive_directory_iterator entry(folder, unreadable), end;
-             !unreadable && entry != end && --names_left_ > 0; entry.increment(unreadable))
-            if (is_file(*entry)) files.push_back(entry->path());
+        const auto entries = entries_below(folder, std::size_t(std::max(names_left_, 0)));
+        names_left_ -= int(entries.size());
+        std::ranges::copy_if(entries, std::back_inserter(files), leads_to_file);
         return files;
     }
 
@@ -362,9 +346,8 @@ const std::vector<ChangedPath>& paths_changed_by(const ToolCall& call) {
 }
 
 std::optional<Transfer> read_transfer(const PlainCommand& command) {
-    static constexpr Names programs = {"mv", "cp", "install", "ln", "rsync", "scp"};
     constexpr std::string_view target_option = "--target-directory=";
-    if (!is_one_of(command.program, programs)) return std::nullopt;
+    if (!is_listed(command.program, "mv cp install ln rsync scp")) return std::nullopt;
     const bool is_careful = command.program == "mv" || command.program == "cp";
     Transfer transfer{.replaces = !is_careful || !command.has_switch("bn", "--no-clobber")};
     for (auto argument = command.arguments.begin(); argument != command.arguments.end(); ++argument) {

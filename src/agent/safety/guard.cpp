@@ -13,6 +13,7 @@
 #include "agent/safety/outside_code.h"
 #include "agent/safety/question_about.h"
 #include "agent/state/paths.h"
+#include "base/file_names.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -74,7 +75,7 @@ GuardVerdict check_command_text(const ReadLine& line) {
 }
 
 bool shows_what_it_writes(const PlainCommand& command) {
-    return only_prints(command) && std::ranges::none_of(command.writes, [](const std::string& file) {
+    return surely_only_looks(command) && std::ranges::none_of(command.writes, [](const std::string& file) {
                return file.find_first_of("$`") != std::string::npos;
            });
 }
@@ -132,10 +133,9 @@ std::vector<ChangedPath> paths_at_stake(const ToolCall& call) {
     std::vector<ChangedPath> at_stake;
     for (const ChangedPath& changed : paths_changed_by(call)) {
         const fs::path path = real_path(changed.path);
-        std::error_code unknown;
         if (changed.how != ChangedPath::How::created && !path_within_dir(home, path) &&
             !path_within_dir(path, agent_scratch_dir()))
-            at_stake.push_back({fs::is_directory(path, unknown) ? path / "" : path, changed.how});
+            at_stake.push_back({leads_to_folder(path) ? path / "" : path, changed.how});
     }
     return at_stake;
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agent/safety/call_subjects.h"
+#include "agent/safety/call_reading.h"
 #include "agent/safety/commands/typed_lines.h"
 #include "agent/safety/confirmations.h"
 #include "agent/safety/guard_settings.h"

@@ -245,11 +245,10 @@ std::string reason_to_ask_about_places(const ToolCall& call, std::span<const Cha
 
 std::set<fs::path> files_that_act_by_themselves() {
     std::set<fs::path> files;
-    std::error_code unknown;
     for (const fs::path& place : Places::acting_places()) {
-        if (name_is_taken(place) && !fs::is_directory(place, unknown)) files.insert(place);
+        if (name_is_taken(place) && !leads_to_folder(place)) files.insert(place);
         for (const fs::directory_entry& entry : entries_below(place, 5000))
-            if (!entry.is_directory(unknown)) files.insert(entry);
+            if (!leads_to_folder(entry)) files.insert(entry);
     }
     return files;
 }

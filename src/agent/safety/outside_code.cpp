@@ -5,7 +5,7 @@
 #include "agent/safety/commands/programs.h"
 #include "agent/safety/commands/unpacking.h"
 #include "agent/shell.h"
-#include "base/files.h"
+#include "base/file_names.h"
 #include "base/folder_entries.h"
 #include "base/text.h"
 #include "base/text_in_file.h"
@@ -13,6 +13,7 @@
 #include "platform/external_programs.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 namespace zizo {
@@ -95,10 +96,52 @@ bool may_be_looked_for(const fs::path& file) {
 
 class CodeFromOutside {
 public:
-    CodeFromOutside(const Origins& origins, bool git_only_looks)
-        : origins_(origins), git_only_looks_(git_only_looks) {}
+    CodeFromOutside(const CommandLine& line, const Origins& origins, bool git_only_looks)
+        : origins_(origins), git_only_looks_(git_only_looks) {
+        expect_unpacked(line.commands);
+        if (any_is_known()) add(line);
+    }
     std::set<std::string> sources;
     bool needs_what_lies_beside = false; // which is the user's or the task's
+
+    bool any_is_known() const { return origins_.are_known() || !coming_.empty(); }
+    bool is_a_strangers(const fs::path& file) const {
+        const auto arrival = origin_of(file);
+        return arrival && !arrival->may_run;
+    }
+
+private:
+    static constexpr std::size_t most = 2000; // in a folder
+
+    std::optional<Arrival> origin_of(const fs::path& file) const {
+        if (coming_.empty() || is_there(file)) return origins_.of(file);
+        fs::path place = file.lexically_normal();
+        auto coming = coming_.find(place);
+        for (; coming == coming_.end() && place.has_relative_path(); place = place.parent_path())
+            coming = coming_.find(place / "");
+        return coming == coming_.end() ? std::nullopt : std::optional(coming->second);
+    }
+
+    // What the line unpacks, and then starts, isn't there yet when it is judged.
+    void expect_unpacked(const std::vector<PlainCommand>& commands) {
+        std::optional<Arrival> fetched;
+        for (const PlainCommand& command : commands) {
+            if (auto address = address_named_by(command))
+                fetched = Arrival{.source = std::move(*address), .may_run = fetches_project(command)};
+            if (!unpacks(command)) continue;
+            std::optional<Arrival> arrival = fetched;
+            for (const std::string& word : command.arguments)
+                if (auto known = origins_.of(path_in(command.started_in, word))) arrival = std::move(known);
+            if (!arrival || arrival->may_run) continue;
+            const auto files = files_unpacked_by(command);
+            for (const fs::path& file : files)
+                for (fs::path place = file.lexically_normal(); !is_there(place); place = place.parent_path())
+                    if (!coming_.emplace(place, *arrival).second) break;
+            if (files.empty()) // the archive isn't there yet either
+                for (const fs::path& folder : destinations_of(command))
+                    coming_.emplace(folder / "", *arrival);
+        }
+    }
 
     void add(const CommandLine& line) {
         for (const fs::path& script : line.scripts) {
@@ -124,14 +167,6 @@ public:
                 for (const PlainCommand& command : line.commands)
                     if (command.program == reader.fed_by) add_given(command);
     }
-
-    bool is_a_strangers(const fs::path& file) const {
-        const auto arrival = origins_.of(file);
-        return arrival && !arrival->may_run;
-    }
-
-private:
-    static constexpr std::size_t most = 2000; // in a folder
 
     // for f in *.sh; do bash "$f"; done: where a name is made on the way, any script that lies there may be
     // meant.
@@ -162,7 +197,7 @@ private:
         }
         for (const std::string_view word : command.arguments)
             if (const fs::path path = path_in(command.folder, word.substr(word.find('=') + 1));
-                origins_.of(path) && would_run(path))
+                origin_of(path) && would_run(path))
                 add_file(path);
     }
 
@@ -176,10 +211,9 @@ private:
         for (const auto* words : {&command.arguments, &command.reads})
             for (const std::string_view word : *words) {
                 const fs::path path = path_in(command.folder, word.substr(word.find('=') + 1));
-                std::error_code unknown;
-                if (fs::is_directory(path, unknown))
+                if (leads_to_folder(path))
                     add_project(path);
-                else if (origins_.of(path) && !is_only_data(path))
+                else if (origin_of(path) && !is_only_data(path))
                     add_file(path);
             }
     }
@@ -207,7 +241,7 @@ private:
         for (fs::path folder = command.folder;; folder = folder.parent_path()) {
             for (const fs::path& file : entries_in(folder, most))
                 if (is_named_after(command.program, file)) add_file(file);
-            if (!origins_.of(folder) || !folder.has_relative_path()) return;
+            if (!origin_of(folder) || !folder.has_relative_path()) return;
         }
     }
 
@@ -240,36 +274,33 @@ private:
 
     // Wherever in it the command runs. Pictures and tables alone are no project.
     void add_unpacked(fs::path folder) {
-        while (folder.has_relative_path() && origins_.of(folder.parent_path()))
+        while (folder.has_relative_path() && origin_of(folder.parent_path()))
             folder = folder.parent_path();
-        const bool has_own_folder = origins_.of(folder).has_value();
+        const bool has_own_folder = origin_of(folder).has_value();
         if (!searched_.insert(folder).second || (!has_own_folder && !is_unpacked_into(folder))) return;
-        std::error_code unknown;
         for (const auto& file : has_own_folder ? entries_below(folder, most) : entries_in(folder, most))
-            if (const auto arrival = origins_.of(file); arrival && !sources.contains(arrival->source) &&
-                                                        !file.is_directory(unknown) &&
-                                                        may_be_looked_for(file))
+            if (const auto arrival = origin_of(file); arrival && !sources.contains(arrival->source) &&
+                                                      !leads_to_folder(file) && may_be_looked_for(file))
                 add_source(*arrival);
     }
 
     // Single files that were downloaded lie in many folders.
     bool is_unpacked_into(const fs::path& folder) {
         const auto entries = entries_in(folder, most);
-        std::error_code unknown;
-        return std::ranges::all_of(entries, [&](auto& entry) { return origins_.of(entry).has_value(); }) &&
-               std::ranges::any_of(entries, [&](auto& entry) { return entry.is_directory(unknown); });
+        return std::ranges::all_of(entries, [&](auto& entry) { return origin_of(entry).has_value(); }) &&
+               std::ranges::any_of(entries, [](auto& entry) { return leads_to_folder(entry); });
     }
 
     void add_named_in(std::string text, const fs::path& folder) {
         std::ranges::replace_if(
             text, [](char sign) { return "\"'`;&|()=:,\\"sv.contains(sign); }, ' ');
         for (const std::string_view word : split_words(text))
-            if (const auto arrival = origins_.of(folder / word); arrival && would_run(folder / word))
+            if (const auto arrival = origin_of(folder / word); arrival && would_run(folder / word))
                 add_source(*arrival);
     }
 
     void add_file(const fs::path& file) {
-        if (const auto arrival = origins_.of(file)) add_source(*arrival);
+        if (const auto arrival = origin_of(file)) add_source(*arrival);
     }
 
     void add_source(const Arrival& arrival) {
@@ -279,55 +310,26 @@ private:
     const Origins& origins_;
     const bool git_only_looks_; // with settings that keep it from running anything
     std::set<fs::path> projects_, searched_;
+    std::map<fs::path, Arrival> coming_; // a folder with all that will lie there ends in "/"
 };
 
 } // namespace
 
-OriginsWithin::OriginsWithin(const CommandLine& line, const Origins& before) : before_(before) {
-    std::optional<Arrival> fetched;
-    for (const PlainCommand& command : line.commands) {
-        if (auto address = address_named_by(command))
-            fetched = Arrival{.source = std::move(*address), .may_run = fetches_project(command)};
-        if (!unpacks(command)) continue;
-        std::optional<Arrival> arrival = fetched;
-        for (const std::string& word : command.arguments)
-            if (auto known = before.of(path_in(command.started_in, word))) arrival = std::move(known);
-        if (arrival && !arrival->may_run) expect(command, *arrival);
-    }
-}
-
-void OriginsWithin::expect(const PlainCommand& command, const Arrival& arrival) {
-    using enum Origins::Extent;
-    if (!later_) later_.emplace(before_.known());
-    const auto files = files_unpacked_by(command);
-    for (const fs::path& file : files)
-        later_->will_arrive(arrival, file, only_it);
-    if (files.empty()) // the archive isn't there yet either
-        for (const fs::path& folder : destinations_of(command))
-            later_->will_arrive(arrival, folder, all_in_it);
-}
-
 std::vector<std::string> sources_of_code_in(const ToolCall& call, const Origins& origins) {
     if (!runs_commands(call)) return {};
-    const ReadLine& line = line_of(call);
-    const OriginsWithin within(line.runs(), origins);
-    if (!within.get().are_known()) return {};
-    CodeFromOutside code(within.get(), !may_change_something(call));
-    code.add(line.runs());
+    const CodeFromOutside code(line_of(call).runs(), origins, !may_change_something(call));
     return {code.sources.begin(), code.sources.end()};
 }
 
 bool python_has_to_pass_by(const CommandLine& line, const Origins& origins) {
-    const OriginsWithin within(line, origins);
-    if (!within.get().are_known()) return false;
-    CodeFromOutside code(within.get(), true);
-    code.add(line);
+    const CodeFromOutside code(line, origins, true);
+    if (code.needs_what_lies_beside || !code.any_is_known()) return false;
     std::set<fs::path> folders;
     for (const PlainCommand& command : line.all())
         folders.insert(command.folder);
     for (const fs::path& script : line.scripts)
         folders.insert(script.parent_path());
-    return !code.needs_what_lies_beside && std::ranges::any_of(folders, [&](const fs::path& folder) {
+    return std::ranges::any_of(folders, [&](const fs::path& folder) {
         return code.is_a_strangers(folder) ||
                std::ranges::any_of(entries_in(folder, 2000),
                                    [&](const fs::path& file) { return code.is_a_strangers(file); });

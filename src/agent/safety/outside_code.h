@@ -16,20 +16,6 @@ namespace zizo {
 // unpacked, the build of such a project. What has come from nowhere else doesn't count.
 std::vector<std::string> sources_of_code_in(const ToolCall& call, const Origins& origins);
 
-// Where files are from while a line runs: what it unpacks, and then starts, isn't there yet when it is
-// judged.
-class OriginsWithin {
-public:
-    OriginsWithin(const CommandLine& line, const Origins& before);
-    const Origins& get() const { return later_ ? *later_ : before_; }
-
-private:
-    void expect(const PlainCommand& command, const Arrival& arrival);
-
-    const Origins& before_;
-    std::optional<Origins> later_;
-};
-
 // "import csv" makes Python look for "re" too, and first of all beside its script, or where it runs. True:
 // strangers' files may lie there, and nothing that the line needs, so Python can do without the folder.
 bool python_has_to_pass_by(const CommandLine& line, const Origins& origins);

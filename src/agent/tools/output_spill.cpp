@@ -1,8 +1,8 @@
 #include "agent/tools/output_spill.h"
 
+#include "agent/state/paths.h"
 #include "base/encoding.h"
 #include "base/files.h"
-#include "base/folder_entries.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -17,22 +17,11 @@ namespace zizo {
 namespace {
 
 constexpr std::string_view folder_name = "vedid-av-agent-spill";
-constexpr auto kept_for = std::chrono::hours(24);
-
-void remove_old_files(const fs::path& folder) {
-    const auto now = fs::file_time_type::clock::now();
-    for (const fs::directory_entry& entry : entries_in(folder)) {
-        std::error_code unreadable;
-        const auto written = entry.last_write_time(unreadable);
-        if (!unreadable && now - written > kept_for && !entry.is_directory(unreadable))
-            fs::remove(entry, unreadable);
-    }
-}
 
 Result<fs::path> spill_folder() {
     fs::path folder = TRY(private_temporary_folder(folder_name));
     // At the first use alone: while the program runs, a model may still read what it wrote.
-    [[maybe_unused]] static const bool cleaned = (remove_old_files(folder), true);
+    [[maybe_unused]] static const bool cleaned = (remove_old_files(folder, 24h, system_clock()), true);
     return folder;
 }
 

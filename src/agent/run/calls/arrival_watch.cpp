@@ -1,6 +1,5 @@
-#include "agent/run/calls/arrival_watch.h"
-
 #include "agent/run/calls/perform_call.h"
+#include "agent/run/calls/watches.h"
 #include "agent/safety/call_reading.h"
 #include "agent/safety/commands/sent_out.h"
 #include "agent/safety/outside_code.h"
@@ -18,6 +17,7 @@ namespace zizo {
 
 namespace {
 
+constexpr std::int64_t for_ever = std::numeric_limits<std::int64_t>::max();
 const Arrival own = {.may_run = true};
 
 // As a note of the run's may name it later.
@@ -31,6 +31,7 @@ std::string place_read_by(const ToolCallContext& context, const ToolCall& call) 
 // What goes on may make files long afterwards, and only their names can tell them from the task's own.
 std::vector<std::string> names_to_come(const ToolCall& call) {
     std::vector<std::string> names;
+    if (!goes_on(call)) return names;
     const std::string line = call.subject();
     for (std::string_view word : split_words(line)) {
         word = word.substr(0, word.find_last_not_of(";&|)'\"") + 1);
@@ -48,88 +49,82 @@ bool uses_browser(const ToolCall& call) {
     return call.name == "delegate_to_browser" || (opens && lower_case(target).contains("http"));
 }
 
-} // namespace
-
-ArrivalWatch::ArrivalWatch(const ToolCallContext& context, const ToolCall& call)
-    : context_(context), call_(call), goes_on_(goes_on(call)),
-      names_(goes_on_ ? names_to_come(call) : std::vector<std::string>()), arrival_(arrival()) {}
-
-std::optional<Arrival> ArrivalWatch::arrival() const {
-    const Origins& origins = context_.mandate->origins;
-    if (call_.tool->is_outside || call_.tool->effect == Effect::unknown)
-        return Arrival{.source = place_read_by(context_, call_)};
-    if (runs_commands(call_)) {
-        know_by_number();
-        return arrival_by_command(line_of(call_).runs(), origins);
-    }
-    const bool is_written_anew = !call_.tool->rewrites.empty() && bool_member(call_.args, "append") != true;
-    if (!is_written_anew)
-        for (const std::string& path : call_.paths())
-            if (auto found = origins.of(resolve_agent_path(path))) return found;
-    return std::nullopt;
-}
-
 // What was known by its name or its place may get another one now.
-void ArrivalWatch::know_by_number() const {
-    Origins& origins = context_.mandate->origins;
+void know_by_number(const ToolCall& call, Origins& origins) {
     if (!origins.are_known()) return;
-    const std::string line = call_.subject();
+    const std::string line = call.subject();
     for (const std::string_view word : split_words(line)) {
-        const fs::path file = path_in(call_folder(call_), word);
+        const fs::path file = path_in(call_folder(call), word);
         if (const auto known = origins.of(file); known && !known->names.empty())
             origins.arrived_as(*known, file);
     }
 }
 
-void ArrivalWatch::call_ended() const {
-    Origins& origins = context_.mandate->origins;
-    if (uses_browser(call_))
-        if (const auto downloads = user_folder(UserFolder::downloads))
-            origins.arrived({.source = place_read_by(context_, call_),
-                             .begin = begin_,
-                             .end = std::numeric_limits<std::int64_t>::max(),
-                             .names = {*downloads / ""}});
-    if (arrival_ && !is_secret(arrival_->source)) origins.has_read(arrival_->source);
-    if (!call_.tool->rewrites.empty() || !call_.tool->changes.empty()) return note_files(call_.paths());
-    const bool leaves_files = runs_commands(call_) ? does_more_than_look(call_)
-                                                   : call_.tool->is_outside && !call_.tool->needs_windows;
-    if (runs_commands(call_) && leaves_files) note_secrets();
-    if (!arrival_ || !leaves_files) return;
-    Arrival arrival = *arrival_;
-    arrival.begin = begin_;
-    arrival.end = goes_on_ ? std::numeric_limits<std::int64_t>::max() : end_of_arrivals();
-    arrival.number = 0;
-    arrival.names = names_;
-    if (!goes_on_ || !names_.empty()) origins.arrived(std::move(arrival));
-    if (runs_commands(call_))
-        for (const fs::path& file : files_written_in(line_of(call_).runs()))
-            origins.arrived_as(own, file);
+std::optional<Arrival> arrival_by(const ToolCallContext& context, const ToolCall& call) {
+    Origins& origins = context.mandate->origins;
+    if (call.tool->is_outside || call.tool->effect == Effect::unknown)
+        return Arrival{.source = place_read_by(context, call)};
+    if (runs_commands(call)) {
+        know_by_number(call, origins);
+        return arrival_by_command(line_of(call).runs(), origins);
+    }
+    const bool is_written_anew = !call.tool->rewrites.empty() && bool_member(call.args, "append") != true;
+    if (!is_written_anew)
+        for (const std::string& path : call.paths())
+            if (auto found = origins.of(resolve_agent_path(path))) return found;
+    return std::nullopt;
 }
 
 // What the call has put into other files may be sent away by a later one, under names that tell nothing.
-void ArrivalWatch::note_secrets() const {
-    Origins& origins = context_.mandate->origins;
-    for (const auto& [file, secret] : files_made_of_secrets(line_of(call_).runs(), origins)) {
-        Arrival made{.source = secret, .may_run = true};
+void note_secrets(const ToolCall& call, Origins& origins, std::int64_t begin) {
+    for (const auto& [file, secret] : files_made_of_secrets(line_of(call).runs(), origins)) {
         struct stat found {};
         if (::stat(file.c_str(), &found) == 0 &&
-            found.st_ctim.tv_sec * 1'000'000'000 + found.st_ctim.tv_nsec >= begin_) {
-            origins.arrived_as(std::move(made), file);
-        } else if (goes_on_) {
-            made.begin = begin_;
-            made.end = std::numeric_limits<std::int64_t>::max();
-            made.names = {file.filename()};
-            origins.arrived(std::move(made));
-        }
+            found.st_ctim.tv_sec * 1'000'000'000 + found.st_ctim.tv_nsec >= begin)
+            origins.arrived_as({.source = secret, .may_run = true}, file);
+        else if (goes_on(call))
+            origins.arrived({.source = secret,
+                             .begin = begin,
+                             .end = for_ever,
+                             .names = {file.filename()},
+                             .may_run = true});
     }
 }
 
-// Of a file that came from outside and was changed, or of the task's own making.
-void ArrivalWatch::note_files(const std::vector<std::string>& written) const {
-    Origins& origins = context_.mandate->origins;
-    if (!arrival_ && !origins.are_known()) return;
-    for (const std::string& path : written)
-        origins.arrived_as(arrival_.value_or(own), resolve_agent_path(path));
+} // namespace
+
+LookAgain watch_arrivals(const ToolCallContext& context, const ToolCall& call) {
+    // What it is from may be gone when it has ended.
+    return [&, begin = begin_of_arrivals(), names = names_to_come(call),
+            arrival = arrival_by(context, call)](ToolOutcome&) {
+        Origins& origins = context.mandate->origins;
+        const auto downloads = user_folder(UserFolder::downloads);
+        if (uses_browser(call) && downloads)
+            origins.arrived({.source = place_read_by(context, call),
+                             .begin = begin,
+                             .end = for_ever,
+                             .names = {*downloads / ""}});
+        if (arrival && !is_secret(arrival->source)) origins.has_read(arrival->source);
+        if (!call.tool->rewrites.empty() || !call.tool->changes.empty()) {
+            if (arrival || origins.are_known())
+                for (const std::string& path : call.paths())
+                    origins.arrived_as(arrival.value_or(own), resolve_agent_path(path));
+            return;
+        }
+        const bool leaves_files = runs_commands(call) ? does_more_than_look(call)
+                                                      : call.tool->is_outside && !call.tool->needs_windows;
+        if (runs_commands(call) && leaves_files) note_secrets(call, origins, begin);
+        if (!arrival || !leaves_files) return;
+        if (!goes_on(call) || !names.empty())
+            origins.arrived({.source = arrival->source,
+                             .begin = begin,
+                             .end = goes_on(call) ? for_ever : end_of_arrivals(),
+                             .names = names,
+                             .may_run = arrival->may_run});
+        if (runs_commands(call))
+            for (const fs::path& file : files_written_in(line_of(call).runs()))
+                origins.arrived_as(own, file);
+    };
 }
 
 } // namespace zizo

@@ -90,7 +90,7 @@ public:
 private:
     void carry_out(const ToolCall& call, bool more_pictures) {
         ++run_.ledger.tool_calls;
-        if (!run_.offered.has(call.name) && run_.has_tool(call.name)) run_.offer_tool(call.name);
+        run_.offer_tools_named_in(call.name);
         const std::string label = call.label();
         run_.watch.begin_call(call);
         if (const auto reason = reason_to_skip(call)) return skip(call, label, *reason);

@@ -1,5 +1,7 @@
 #include "agent/run/calls/open_editors.h"
 
+#include "agent/safety/call_reading.h"
+#include "base/file_names.h"
 #include "base/text.h"
 #include "platform/folders.h"
 #include "platform/open_files.h"
@@ -8,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 namespace zizo {
 
@@ -60,10 +63,22 @@ std::optional<std::string> editor_with_changes_in(const fs::path& file,
     return std::nullopt;
 }
 
+std::optional<std::string> note_of_unsaved_changes(const ToolCall& call) {
+    std::set<std::string> open;
+    for (const fs::path& path : other_names(call).paths)
+        if (path.has_filename() &&
+            is_there(path.parent_path() / (".~lock." + path.filename().string() + "#")))
+            open.insert(to_valid_utf8(path.string()));
+    if (open.empty()) return std::nullopt;
+    return fmt::format(
+        "Open in LibreOffice: {}. Changes that are not saved there may be missing - save them first "
+        "if they matter.",
+        fmt::join(open, ", "));
+}
+
 FileIdentity document_open_in(const DesktopWindow& window) {
-    std::error_code gone;
     for (const fs::path& file : open_files_of(window.process))
-        if (window.title.contains(file.filename().string()) && fs::is_regular_file(file, gone))
+        if (window.title.contains(file.filename().string()) && leads_to_file(file))
             return identity_of(file, LastLink::is_followed);
     return {};
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agent/tool.h"
 #include "base/file_identity.h"
 #include "platform/desktop_windows.h"
 
@@ -15,6 +16,9 @@ namespace zizo {
 std::optional<std::string> editor_with_changes_in(const std::filesystem::path& file,
                                                   std::span<const DesktopWindow> windows,
                                                   const std::optional<std::filesystem::path>& in_our_editor);
+
+// LibreOffice marks the documents that are open there. This is for the model, if a call names one.
+std::optional<std::string> note_of_unsaved_changes(const ToolCall& call);
 
 // Of the file that the window shows by its title, as it lies on the disk. None where its program doesn't keep
 // it open.

@@ -1,11 +1,9 @@
 #include "agent/run/calls/perform_call.h"
 
-#include "agent/run/calls/arrival_watch.h"
 #include "agent/run/calls/file_gate.h"
-#include "agent/run/calls/git_watch.h"
-#include "agent/run/calls/lasting_watch.h"
+#include "agent/run/calls/open_editors.h"
 #include "agent/run/calls/tool_arguments.h"
-#include "agent/run/calls/unsaved_changes.h"
+#include "agent/run/calls/watches.h"
 #include "agent/run/prompt/notes.h"
 #include "agent/safety/call_reading.h"
 #include "agent/safety/commands/programs.h"
@@ -88,14 +86,14 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& who
     if (const auto kept = files.keep_copies(); !kept) return tool_error(kept.error());
 
     if (how.begin) how.begin();
-    const ArrivalWatch arrivals(context, call);
-    const GitWatch git(services, context, call);
-    const LastingWatch lasting(services, context, call);
+    const LookAgain arrivals = watch_arrivals(context, call),
+                    repositories = watch_repositories(services, context, call),
+                    lasting_places = watch_lasting_places(services, context, call);
     ToolCallContext watched = context;
     watched.environment = files.environment();
     watched.reading = call.reading;
     ToolOutcome outcome = turn.carry_out(tool, watched, args);
-    arrivals.call_ended();
+    arrivals(outcome);
     // A question that the tool had asked has ended with the run, and not with the user's no.
     if (outcome.failure_kind == FailureKind::declined && context.stop.stop_requested()) {
         outcome = stopped();
@@ -104,8 +102,8 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& who
     }
     if (!outcome.data.is_object()) outcome.data = {{"result", std::move(outcome.data)}};
     files.call_ended(outcome);
-    git.call_ended(outcome);
-    lasting.call_ended(outcome);
+    repositories(outcome);
+    lasting_places(outcome);
     if (const auto note = note_of_unsaved_changes(call)) outcome.data["unsaved_changes"] = *note;
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
     spill_large_reply(call.name, outcome.data);

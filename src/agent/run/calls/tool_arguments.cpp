@@ -89,9 +89,8 @@ std::optional<Json> convert(std::string_view text, std::string_view type) {
 
 } // namespace
 
-Json check_tool_args(std::string_view tool_name, Json args) {
+Json check_tool_args(const ToolRecord& tool, Json args) {
     if (!args.is_object()) return args;
-    const ToolRecord& tool = tool_record(tool_name);
     rename_aliases(tool, args);
     for (auto& [name, value] : args.items()) {
         const std::string type = declared_type(tool, name);

@@ -2,7 +2,7 @@
 
 #include "agent/safety/call_reading.h"
 #include "agent/state/paths.h"
-#include "base/files.h"
+#include "base/file_names.h"
 
 #include <algorithm>
 #include <cctype>
@@ -13,8 +13,7 @@ namespace {
 
 // One that isn't there may have been meant, or was never made.
 bool is_file(const fs::path& path) {
-    std::error_code unknown;
-    if (fs::exists(path, unknown)) return fs::is_regular_file(path, unknown);
+    if (is_there(path)) return leads_to_file(path);
     const std::string name = path.filename(), ending = path.extension();
     return ending.size() > 1 && std::isalpha(static_cast<unsigned char>(ending[1])) && !name.contains(' ');
 }

@@ -63,22 +63,6 @@ std::string said_in(const Json& parts) {
     return strip_think_tags(text);
 }
 
-// Some forms tell no types: "5" may be a number or a text.
-std::string typed_arguments(const Tool* tool, const WrittenCall& call) {
-    Json arguments = parse_json(call.arguments).value_or(Json::object());
-    if (!call.is_untyped || !tool) return call.arguments;
-    const Json* wanted = member(tool->record.declaration.parameters, "properties");
-    for (auto& [name, value] : arguments.items()) {
-        const Json* argument = wanted ? member(*wanted, name) : nullptr;
-        const std::string type = argument ? text_member(*argument, "type").value_or("string") : "string";
-        const std::string text = value.is_string() ? value.get<std::string>() : "";
-        if (const auto meant = parse_json(type == "boolean" ? lower_case_ascii(text) : text);
-            meant && type != "string")
-            value = *meant;
-    }
-    return write_json(arguments);
-}
-
 // An example of a call looks like one. So the first that would change anything has to be written once more,
 // after the model was told how to show one.
 bool is_surely_meant(const Run& run, std::span<const CompletedCall> calls) {
@@ -101,7 +85,7 @@ void take_written_calls(Run& run, Json& parts) {
         texts.push_back(without_punctuation(call.written));
         const bool was_shown = std::ranges::find(run.shown_calls, texts.back()) != run.shown_calls.end();
         if (!run.offered.has(tool) || (!was_shown && is_quoted(run, texts.back()))) return;
-        calls.push_back({tool, typed_arguments(run.find_tool(tool), call)});
+        calls.push_back({tool, call.arguments});
     }
     if (!is_surely_meant(run, calls)) {
         run.shown_calls = std::move(texts);

@@ -31,12 +31,9 @@ inline constexpr char cut_off_in_a_call[] =
     "put long content into several shorter calls: write the first part of a file, then add the others.";
 inline constexpr char written_call[] =
     "[SYSTEM NOTE] Your reply ends in a tool call that is only written as text, so nothing was called. If "
-    "you meant the call, make it through the tool-calling interface, or write it once more if you have "
-    "none. If you only show it, put it in a code fence and give your whole answer again.";
-inline constexpr char call_in_fence[] =
-    "[SYSTEM NOTE] Your reply is a tool call in a code fence, so nothing was called. If you meant it, make "
-    "it through the tool-calling interface, or write it once more without the fence if you have none. If "
-    "you only show it, give the same answer again.";
+    "you meant the call, make it through the tool-calling interface, or write it once more without a code "
+    "fence if you have none. If you only show it, give your whole answer again, with the call in a code "
+    "fence.";
 inline constexpr char rethink[] =
     "[SYSTEM NOTE] Several tool calls in a row failed. Stop retrying this approach: re-check the current "
     "state, reconsider the plan, and try a genuinely different route. If the task truly can't be done, "

@@ -3,7 +3,6 @@
 #include "agent/safety/commands/program_text.h"
 #include "agent/safety/commands/programs.h"
 #include "agent/safety/commands/project_scripts.h"
-#include "agent/safety/commands/read_only_command.h"
 #include "agent/safety/commands/unpacking.h"
 #include "agent/state/paths.h"
 #include "base/file_names.h"
@@ -69,12 +68,6 @@ fs::path joined_path(const fs::path& folder, std::string_view word) {
     if (!home || !word.starts_with('~')) return folder / word;
     if (word == "~" || word.starts_with("~/")) return home->native() + std::string(word.substr(1));
     return home->parent_path() / word.substr(1);
-}
-
-// "python3.11" is python.
-bool is_interpreter(std::string_view program) {
-    const std::string name = lower_case_ascii(program);
-    return does(std::string_view(name).substr(0, name.find_first_of("0123456789.")), interprets);
 }
 
 // "$(npm bin)/eslint" is seen well enough.
@@ -217,7 +210,7 @@ private:
         return std::ranges::all_of(command.words, &ShellWord::known) &&
                std::ranges::all_of(command.reads, &ShellWord::known) &&
                (plain.program.ends_with("awk") ? std::ranges::none_of(plain.arguments, acts)
-                                               : only_prints(plain)) &&
+                                               : only_looks(plain)) &&
                std::ranges::all_of(command.writes,
                                    [](const ShellWord& file) { return file.text == "/dev/null"; });
     }
@@ -228,9 +221,7 @@ private:
             std::error_code missing;
             if (!file.known || fs::file_size(emptied, missing) == 0 || missing) continue;
             for (const ShellCommand& reader : readers_for(place))
-                if (reads(reader, emptied, place.folder))
-                    result.emptied_source = {base_name(reader.words.empty() ? "" : reader.words[0].text),
-                                             emptied};
+                if (reads(reader, emptied, place.folder)) result.emptied_source = emptied;
         }
     }
 
@@ -287,8 +278,7 @@ private:
         // Its ".." leads back the way that it came, whatever links lie on it.
         const fs::path wanted =
             joined_path(folder, target != words.end() ? target->text : "~").lexically_normal();
-        std::error_code unknown;
-        if (fs::is_directory(wanted, unknown) || made_folders_.contains(wanted / "") || is_unpacked(wanted))
+        if (leads_to_folder(wanted) || made_folders_.contains(wanted / "") || is_unpacked(wanted))
             folder = wanted;
     }
 
@@ -331,7 +321,7 @@ private:
             add_started(place, *starter, arguments);
         else if (does(program, reads_commands))
             add_shell(place, arguments);
-        else if (is_interpreter(program))
+        else if (does(program, interprets))
             add_interpreter(place, arguments);
         else if (program == "eval" && !sets_up_environment(joined(arguments).text))
             add_code(place, joined(arguments));
@@ -695,7 +685,7 @@ PlainCommand as_written(const ShellCommand& command) {
     return plain;
 }
 
-ReadLine::ReadLine(std::string text, fs::path folder, Shell shell)
+ReadLine::ReadLine(std::string text, fs::path folder, ShellKind shell)
     : text_(std::move(text)), folder_(std::move(folder)), shell_(shell) {}
 
 const ShellLine& ReadLine::written() const {
@@ -722,7 +712,7 @@ bool ReadLine::only_looks() const {
 }
 
 bool runs_other_programs(std::string_view program) {
-    return does(program, reads_commands | shows_shell) || is_interpreter(program) ||
+    return does(program, reads_commands | shows_shell | interprets) ||
            std::ranges::find(starters, program, &Starter::name) != std::end(starters);
 }
 

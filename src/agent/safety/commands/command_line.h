@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agent/safety/commands/shell_line.h"
+#include "agent/shell.h"
 
 #include <array>
 #include <filesystem>
@@ -52,35 +53,30 @@ struct CommandLine {
     std::vector<std::filesystem::path> scripts{}; // files that it runs as code, also one through another
     std::filesystem::path folder{};               // where the next line would run, after any `cd`
     // "sort f > f": the shell empties the file before its program reads it.
-    struct EmptiedSource {
-        std::string program;
-        std::filesystem::path file;
-    };
-    std::optional<EmptiedSource> emptied_source{};
+    std::optional<std::filesystem::path> emptied_source{};
 };
 
 // A command line, and all that is known of it before it runs. It is read once, however many ask, and each
 // answer is worked out for the first of them.
 class ReadLine {
 public:
-    enum class Shell { bash, powershell };
-    ReadLine(std::string text, std::filesystem::path folder, Shell shell = Shell::bash);
+    ReadLine(std::string text, std::filesystem::path folder, ShellKind shell = ShellKind::bash);
 
     const std::string& text() const { return text_; }
     const std::filesystem::path& folder() const { return folder_; } // in which it runs
-    Shell shell() const { return shell_; }
+    ShellKind shell() const { return shell_; }                      // that is asked for
 
     const ShellLine& written() const; // its commands, as they stand there
     // What they start in the end: through quotes, variables, substitutions, `env`, `xargs`, `find -exec`,
     // `sh -c`, here-documents and the like. Whoever tries hard enough can still hide something; what looks
     // hidden is reported as unseen.
     const CommandLine& runs() const;
-    bool only_looks() const; // read_only_command.h
+    bool only_looks() const; // is_read_only(), programs.h
 
 private:
     const std::string text_;
     const std::filesystem::path folder_;
-    const Shell shell_;
+    const ShellKind shell_;
     mutable std::optional<ShellLine> written_;
     mutable std::optional<CommandLine> runs_;
     mutable std::optional<bool> only_looks_;

@@ -291,14 +291,9 @@ bool deletes_only_build_output(const std::string& line, const CommandLine& read)
                [](const PlainCommand& command) { return deletes_only_build_output(command); });
 }
 
-std::optional<std::string_view> destructive_kind_of_texts(const std::vector<std::string>& texts) {
+std::optional<std::string_view> reason_to_refuse(const std::vector<std::string>& texts) {
     for (const std::string& text : texts)
         if (const auto kind = destructive_kind_of_text(text)) return kind;
-    return std::nullopt;
-}
-
-std::optional<std::string_view> reason_to_refuse(const std::vector<std::string>& texts) {
-    if (const auto kind = destructive_kind_of_texts(texts)) return kind;
     return first_reason(Decision::refuse, texts);
 }
 
@@ -318,19 +313,16 @@ CommandVerdict refusal_for(std::string_view reason) {
 
 } // namespace
 
-std::optional<std::string> destructive_command_kind(const ReadLine& command) {
-    auto kind = destructive_kind_of_texts(JudgedText(command, WrittenCode::is_data).commands);
-    if (!kind) kind = destructive_on_linux(command.runs());
-    return kind ? std::optional(std::string(*kind)) : std::nullopt;
+std::optional<std::string_view> reason_to_refuse(const ReadLine& command) {
+    const auto reason = reason_to_refuse(JudgedText(command, WrittenCode::is_data).commands);
+    return reason ? reason : destructive_on_linux(command.runs());
 }
 
 CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command, const Origins& origins,
                                     bool deletes_only_its_own) {
     if (unrestricted) return {};
+    if (const auto reason = reason_to_refuse(command)) return refusal_for(*reason);
     const CommandLine& read = command.runs();
-    if (const auto reason = reason_to_refuse(JudgedText(command, WrittenCode::is_data).commands))
-        return refusal_for(*reason);
-    if (const auto kind = destructive_on_linux(read)) return refusal_for(*kind);
     // What it only writes down, to be run another time, is a matter for the user.
     const JudgedText text(command, WrittenCode::stays);
     const auto reason_to_ask = [&](std::string_view but) {

@@ -10,7 +10,7 @@
 namespace zizo {
 
 // "disk format" and the like: what no tool does by itself. None for all else.
-std::optional<std::string> destructive_command_kind(const ReadLine& command);
+std::optional<std::string_view> reason_to_refuse(const ReadLine& command);
 
 struct CommandVerdict {
     enum class Decision { allow, ask, refuse };

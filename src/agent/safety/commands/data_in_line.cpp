@@ -2,7 +2,6 @@
 
 #include "agent/safety/commands/program_text.h"
 #include "agent/safety/commands/programs.h"
-#include "agent/shell.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -45,7 +44,7 @@ bool is_python(const ShellCommand& command) {
 // What it reads, it prints, or takes for a message.
 bool passes_data_on(const ShellCommand& command) {
     const PlainCommand plain = as_written(command);
-    return only_prints(plain) || takes_messages(plain) || plain.program == "tee";
+    return surely_only_looks(plain) || takes_messages(plain) || plain.program == "tee";
 }
 
 // Where a name may have been given another meaning, or a text may go another way than it seems to.
@@ -64,7 +63,7 @@ bool is_hard_to_follow(const ReadLine& read) {
         return word_at(command, 0) == "}" ||
                (command.words.size() == 1 && trim_start(line.substr(command.words[0].end)).starts_with('('));
     });
-    const bool reads_otherwise_in_powershell = line.contains("\\\"") && pwsh_path();
+    const bool reads_otherwise_in_powershell = line.contains("\\\"") && read.shell() == ShellKind::pwsh;
     return read.written().is_unfinished || may_define_functions || line.contains("$_") ||
            line.contains("${_") || reads_otherwise_in_powershell || std::ranges::any_of(commands, is_odd);
 }
@@ -178,7 +177,7 @@ private:
 } // namespace
 
 bool is_data(const PlainCommand& command, std::size_t argument) {
-    return only_prints(command) || is_message(command, argument);
+    return surely_only_looks(command) || is_message(command, argument);
 }
 
 std::string without_data(const ReadLine& line, WrittenCode written_code) {

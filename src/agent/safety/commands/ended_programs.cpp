@@ -55,7 +55,6 @@ Processes ended_by_number(const PlainCommand& kill, const CommandLine& line) {
     Processes processes;
     bool is_found_later = false;
     for (const std::string_view word : kill.arguments) {
-        if (word == "-0" || word == "-l") return {}; // only looks whether they are there
         // As the first, it is a signal, and later the group of that process.
         const bool is_group = word.starts_with('-') && word != kill.arguments.front();
         if (const auto process = process_number(word.substr(is_group))) processes.push_back(*process);
@@ -67,34 +66,23 @@ Processes ended_by_number(const PlainCommand& kill, const CommandLine& line) {
     return processes;
 }
 
-// They take the same words as the program that only tells whom they mean.
-Processes ended_by_name(const PlainCommand& command) {
-    std::vector<std::string> words = command.arguments;
-    std::erase_if(words,
-                  [](const std::string& word) { return is_signal(word) || is_listed(word, "-e --kill"); });
-    if (command.program == "pkill") {
-        if (const auto signal = std::ranges::find(words, "--signal"); words.end() - signal > 1)
-            words.erase(signal, signal + 2);
-        words.insert(words.begin(), "pgrep");
-        return told_by(std::move(words), command.folder);
+// They take the same words as the program that only tells whom they mean: `pkill -9 -f vite`, `fuser -ku
+// 80/tcp`
+Processes ended_by_search(const PlainCommand& command) {
+    std::vector<std::string> question = {command.program == "pkill" ? "pgrep" : "fuser"};
+    for (std::size_t at = 0; at < command.arguments.size(); ++at) {
+        std::string word = command.arguments[at];
+        if (word == "--signal") ++at;
+        if (is_signal(word) || is_listed(word, "--signal --kill -e -k")) continue;
+        if (word.starts_with('-') && !word.starts_with("--")) std::erase(word, 'k');
+        question.push_back(std::move(word));
     }
-    if (command.program == "fuser") {
-        for (std::string& word : words)
-            if (word.starts_with('-')) std::erase_if(word, [](char letter) { return letter == 'k'; });
-        std::erase(words, "-");
-        words.insert(words.begin(), "fuser");
-        return told_by(std::move(words), command.folder);
-    }
-    Processes processes;
-    constexpr std::size_t longest_name = 15; // as the kernel keeps it
-    for (const std::string& name : command.operands())
-        std::ranges::copy(told_by({"pgrep", "-x", "--", name.substr(0, longest_name)}, command.folder),
-                          std::back_inserter(processes));
-    return processes;
+    return told_by(std::move(question), command.folder);
 }
 
-// `kill-port 3000`, `fkill :3000`, `fkill 4711 node` and the like, which npx fetches.
-Processes ended_by_other_killer(const PlainCommand& command) {
+// `killall node`, `kill-port 3000`, `fkill :3000`, `fkill 4711 node` and the like, which npx fetches.
+Processes ended_by_name(const PlainCommand& command) {
+    constexpr std::size_t longest_name = 15; // as the kernel keeps it
     Processes processes;
     for (const std::string& word : command.operands()) {
         const std::string number = word.substr(word.starts_with(':'));
@@ -103,19 +91,20 @@ Processes ended_by_other_killer(const PlainCommand& command) {
         if (meant && !is_port)
             processes.push_back(*meant);
         else
-            std::ranges::copy(meant ? told_by({"fuser", number + "/tcp"}, command.folder)
-                                    : told_by({"pgrep", "-x", "--", word}, command.folder),
-                              std::back_inserter(processes));
+            std::ranges::copy(
+                meant ? told_by({"fuser", number + "/tcp"}, command.folder)
+                      : told_by({"pgrep", "-x", "--", word.substr(0, longest_name)}, command.folder),
+                std::back_inserter(processes));
     }
     return processes;
 }
 
 Processes ended_by(const PlainCommand& command, const CommandLine& line) {
+    if (command.has_argument("-0 -l")) return {}; // only looks whether they are there
     if (command.program == "kill") return ended_by_number(command, line);
-    const bool ends_by_name = is_listed(command.program, "pkill killall");
-    if (command.program.contains("kill") && !ends_by_name) return ended_by_other_killer(command);
-    const bool ends = command.program == "fuser" ? command.has_switch("k", "--kill") : ends_by_name;
-    return ends && !command.has_argument("-0") ? ended_by_name(command) : Processes();
+    if (command.program == "pkill" || (command.program == "fuser" && command.has_switch("k", "--kill")))
+        return ended_by_search(command);
+    return command.program.contains("kill") ? ended_by_name(command) : Processes();
 }
 
 } // namespace

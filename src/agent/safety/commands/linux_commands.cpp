@@ -5,7 +5,7 @@
 #include "agent/safety/commands/sent_out.h"
 #include "agent/state/made_anew.h"
 #include "agent/state/paths.h"
-#include "base/files.h"
+#include "base/file_names.h"
 #include "base/text.h"
 #include "platform/external_programs.h"
 #include "platform/folders.h"
@@ -89,12 +89,8 @@ bool may_name_a_device(const PlainCommand& command) {
 }
 
 bool is_disk(const fs::path& path) {
-    static constexpr Names disks = {"sd", "hd", "vd", "xvd", "nvme", "mmcblk", "dm-", "md", "disk", "mapper"};
-    if (path.parent_path() != "/dev" && !path.string().starts_with("/dev/disk/") &&
-        !path.string().starts_with("/dev/mapper/"))
-        return false;
-    const std::string name = std::next(path.begin(), 2)->string();
-    return std::ranges::any_of(disks, [&](std::string_view disk) { return name.starts_with(disk); });
+    constexpr std::string_view disks = "sd… hd… vd… xvd… nvme… mmcblk… dm-… md… disk mapper";
+    return path.native().starts_with("/dev/") && is_listed(std::next(path.begin(), 2)->native(), disks);
 }
 
 bool is_system_file(const fs::path& path) {
@@ -140,9 +136,7 @@ bool is_one_of_the_users_folders(const fs::path& path) {
 }
 
 bool is_folder_at_home(const fs::path& path) {
-    std::error_code unknown;
-    return is_one_of_the_users_folders(path) ||
-           (is_home(path.parent_path()) && fs::is_directory(path, unknown));
+    return is_one_of_the_users_folders(path) || (is_home(path.parent_path()) && leads_to_folder(path));
 }
 
 bool is_named_by_path(std::string_view operand) {
@@ -245,8 +239,7 @@ bool has_verb_of_deletion(const PlainCommand& command) {
     return std::ranges::any_of(
         command.operands() | std::views::take(deepest_verb), [](std::string_view word) {
             return is_listed(word.substr(word.find(':') + 1),
-                             "delete destroy uninstall purge rm rb terminate undefine") ||
-                   word.starts_with("terminate-") || word.starts_with("delete-");
+                             "delete delete-… destroy uninstall purge rm rb terminate terminate-… undefine");
         });
 }
 
@@ -255,8 +248,7 @@ bool names_program(const PlainCommand& opener) {
     return std::ranges::any_of(opener.operands(), [&](std::string_view operand) {
         if (operand.starts_with("file://")) operand.remove_prefix(std::string_view("file://").size());
         const fs::path file = path_in(opener.folder, operand);
-        std::error_code unknown;
-        return fs::is_regular_file(file, unknown) && would_run(file);
+        return leads_to_file(file) && would_run(file);
     });
 }
 

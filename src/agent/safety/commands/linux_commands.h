@@ -9,7 +9,7 @@
 // question before a command is a row of its table.
 namespace zizo {
 
-// The kind, in the words of destructive_command_kind.
+// The kind, in the words of reason_to_refuse().
 std::optional<std::string_view> destructive_on_linux(const CommandLine& line);
 
 inline constexpr std::string_view deletes_a_tree = "deleting a whole folder tree by path";

@@ -1,10 +1,10 @@
 #include "agent/safety/commands/programs.h"
 
-#include "agent/safety/commands/read_only_command.h"
 #include "base/text.h"
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 namespace zizo {
 
@@ -80,23 +80,105 @@ constexpr Row table[] = {
      "ftp http https lftp nc ncat netcat sftp socat ssh telnet"}};
 // clang-format on
 
-// Options that make more of a program that prints: their letters, and how the long ones begin.
-struct MoreWith {
-    std::string_view program, letters, beginnings;
-};
-constexpr MoreWith more_with[] = {
-    {"sort", "o", "--o --co"}, {"rg", "", "--pre --hostname-bin"}, {"printf", "v", ""},
-    {"fuser", "k", "--kill"},  {"git", "O", "--op --out --ext"},   {"ss", "K", "--kill"}};
+// ---- What only looks
 
-bool has_any(const PlainCommand& command, const MoreWith& options) {
-    return std::ranges::any_of(command.arguments, [&](std::string_view word) {
-        if (word.starts_with('$')) return true; // which may turn out to be one
-        if (!word.starts_with("--"))
-            return word.starts_with('-') && word.find_first_of(options.letters) != word.npos;
-        return std::ranges::any_of(split_words(options.beginnings),
-                                   [&](std::string_view start) { return word.starts_with(start); });
+// Also on other systems.
+constexpr std::string_view looking_programs =
+    "get-childitem gci ls dir get-content gc cat type test-path get-item select-string get-command where.exe "
+    "where get-process get-date echo write-output resolve-path get-location pwd whoami hostname systeminfo "
+    "find grep rg head tail wc which ps date uname df du stat file env printenv id uptime tree less more "
+    "sw_vers lsb_release git node npm python py";
+
+bool git_does_more(const PlainCommand& git) {
+    constexpr std::string_view looks = "status log diff show branch grep blame",
+                               lists = "-a -r -v -vv -av -avv --all --remotes --verbose --show-current "
+                                       "--no-color --sort=…",
+                               lists_some = "-l --list --contains --merged --no-merged";
+    const std::string verb = git.arguments.empty() ? "" : lower_case(git.arguments[0]);
+    // Git completes long options: --output, --ext-diff. The repository may name the program that shows the
+    // help.
+    if (!is_listed(verb, looks) || (verb == "grep" && git.has_switch("O")) ||
+        git.has_argument("--out… --op… --ext --ext-… --help… --submodule=d…"))
+        return true;
+    return verb == "branch" &&
+           !std::all_of(git.arguments.begin() + 1, git.arguments.end(), [&](const std::string& argument) {
+               return is_listed(argument, lists) || is_listed(argument, lists_some) ||
+                      (!argument.starts_with('-') && is_listed(git.arguments[1], lists_some));
+           });
+}
+
+bool date_does_more(const PlainCommand& date) {
+    return std::ranges::any_of(date.arguments, [](std::string_view argument) {
+        // Behind one of these letters stands its value: "-Iseconds".
+        const bool sets = argument.starts_with('-') && !argument.starts_with("--") &&
+                          argument.substr(0, argument.find_first_of("dfrI")).contains('s');
+        return sets || argument.find_first_not_of("0123456789.") == std::string_view::npos;
     });
 }
+
+bool tells_more_than_its_version(const PlainCommand& command) {
+    const std::string_view asks = command.program.starts_with("py") ? "--version" : "-v --version";
+    return command.arguments.size() != 1 || !is_listed(command.arguments[0], asks);
+}
+bool has_arguments(const PlainCommand& command) { return !command.arguments.empty(); }
+bool has_operands(const PlainCommand& command) { return !command.operands().empty(); }
+
+// What makes more of a program that looks: letters among its options, and whole words.
+struct MoreWith {
+    std::string_view program, letters = "", words = "";
+    bool (*also)(const PlainCommand&) = nullptr;
+};
+constexpr MoreWith more_with[] = {{"sort", "o", "--o… --co…"},
+                                  {"uniq", "", "", has_operands}, // the second is the file that it writes
+                                  {"printf", "v"},
+                                  {"fuser", "k", "--k…"},
+                                  {"ss", "K", "--k…"},
+                                  {"rg", "", "--pre --pre=… --hostname-bin…"},
+                                  {"find", "", "-delete… -exec… -ok… -fprint… -fls…"},
+                                  {"tree", "oR"},
+                                  {"less", "oOk", "+… --…"},
+                                  {"more", "", "+…"},
+                                  {"file", "C", "--c…"},
+                                  {"hostname", "Fb", "--b… --fil…", has_operands},
+                                  {"env", "", "", has_arguments},
+                                  {"date", "", "--s…", date_does_more},
+                                  {"git", "", "", git_does_more},
+                                  {"node", "", "", tells_more_than_its_version},
+                                  {"npm", "", "", tells_more_than_its_version},
+                                  {"python", "", "", tells_more_than_its_version},
+                                  {"py", "", "", tells_more_than_its_version}};
+
+const MoreWith* ways_to_do_more(std::string_view program) {
+    const auto found = std::ranges::find(more_with, program, &MoreWith::program);
+    return found == std::end(more_with) ? nullptr : found;
+}
+
+bool does_more(const PlainCommand& command) {
+    const MoreWith* more = ways_to_do_more(command.program);
+    return more && (command.has_switch(more->letters) || command.has_argument(more->words) ||
+                    (more->also && more->also(command)));
+}
+
+bool may_change_something(const ShellCommand& command) {
+    PlainCommand plain = as_written(command);
+    const auto program = split_words(plain.program);
+    if (program.empty() || !command.writes.empty()) return true;
+    plain.program = lower_case(program.front());
+    const bool is_known = std::ranges::all_of(command.words, &ShellWord::known);
+    return !is_listed(plain.program, looking_programs) || does_more(plain) ||
+           (!is_known && ways_to_do_more(plain.program));
+}
+
+// "${x@P}", "${x:y}" and "$[x]" run the commands in a variable's value, and "${x:=...}" can put them there.
+bool evaluates_variables(std::string_view command) {
+    for (const std::string_view rest : split(command, "${") | std::views::drop(1)) {
+        const std::size_t end = rest.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789_");
+        if (end == std::string_view::npos || rest[end] != '}') return true;
+    }
+    return command.contains("$[");
+}
+
+// ---- What runs something
 
 // By an option: "--lua-filter=tidy.lua", "-I ./pack.sh"
 bool names_what_to_run(std::string_view program, std::string_view option) {
@@ -126,17 +208,43 @@ bool does(std::string_view program, unsigned any_of_these) {
                 all.emplace(name, row.does);
         return all;
     }();
-    const auto found = known.find(program);
-    return found != known.end() && (found->second & any_of_these) != 0;
+    if (const auto found = known.find(program); found != known.end())
+        return (found->second & any_of_these) != 0;
+    const std::string name = lower_case_ascii(program.substr(0, program.find_first_of("0123456789.")));
+    const auto language = known.find(name); // "python3.11", "Rscript"
+    return language != known.end() && (language->second & interprets) && (language->second & any_of_these);
 }
 
-bool only_prints(const PlainCommand& command) {
-    const auto options = std::ranges::find(more_with, command.program, &MoreWith::program);
-    if (options != std::end(more_with) && has_any(command, *options)) return false;
-    if (command.program == "git")
-        return !command.arguments.empty() && is_listed(command.arguments[0], "log grep show diff blame");
-    // Its second file is the one that it writes.
-    return does(command.program, prints) && (command.program != "uniq" || command.operands().empty());
+bool only_looks(const PlainCommand& command) {
+    return (does(command.program, prints) || is_listed(command.program, looking_programs)) &&
+           !does_more(command);
+}
+
+bool surely_only_looks(const PlainCommand& command) {
+    const auto is_unseen = [](const std::string& word) {
+        return word.starts_with('$') || word.starts_with('`');
+    };
+    return only_looks(command) &&
+           !(ways_to_do_more(command.program) && std::ranges::any_of(command.arguments, is_unseen));
+}
+
+bool is_read_only(const ReadLine& line) {
+    const std::string text = lower_case(trim(line.text()));
+    if (text.contains('>') || text.contains("$(") || text.find_first_of("`\r") != std::string::npos ||
+        evaluates_variables(replace_all(text, "\\\n", "")))
+        return false;
+    // PowerShell runs what stands in brackets.
+    if (line.shell() == ShellKind::pwsh && text.find_first_of("({") != std::string::npos) return false;
+    // Before a program, variables may be set that make it another one.
+    std::string separated = text;
+    std::ranges::replace_if(
+        separated, [](char letter) { return std::string_view("|;&").contains(letter); }, '\n');
+    const auto is_wanted = [](std::string_view piece) {
+        return is_blank(piece) || is_listed(split_words(piece).front(), looking_programs);
+    };
+    const auto& commands = line.written().commands;
+    return !commands.empty() && std::ranges::all_of(split(separated, "\n"), is_wanted) &&
+           std::ranges::none_of(commands, may_change_something);
 }
 
 bool only_handles_files(const PlainCommand& command) {
@@ -164,10 +272,8 @@ std::vector<std::string> files_to_run(const PlainCommand& command) {
 
 bool may_run_what_it_finds(const PlainCommand& command) {
     if (const std::string module = module_of(command); !module.empty()) return !does(module, handles_files);
-    const std::string_view program = command.program; // "python3.11"
-    const std::string_view name = program.substr(0, program.find_last_not_of("0123456789.") + 1);
-    return !program.empty() && !does(program, runs_given) && !does(name, runs_given) &&
-           !is_own_program(command) && !only_handles_files(command);
+    return !command.program.empty() && !does(command.program, runs_given) && !is_own_program(command) &&
+           !only_handles_files(command);
 }
 
 std::string module_of(const PlainCommand& command) {

@@ -27,8 +27,13 @@ enum Does : unsigned {
 };
 bool does(std::string_view program, unsigned any_of_these);
 
-// Whether it does no more than print, also by its options: `sort -o` writes a file.
-bool only_prints(const PlainCommand& command);
+// Whether it does no more than look at things and tell of them, whatever it is redirected to, also by its
+// options: `sort -o` writes a file.
+bool only_looks(const PlainCommand& command);
+bool surely_only_looks(const PlainCommand& command); // whatever those words are that show themselves later
+// The same for a whole line, made of nothing but the few programs that read-only mode and the questions of
+// "Ask first" let pass.
+bool is_read_only(const ReadLine& line);
 
 // It looks at files, copies, moves, packs, compares, edits or converts them, whatever a stranger has put into
 // these and beside them.

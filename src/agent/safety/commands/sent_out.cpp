@@ -2,7 +2,7 @@
 
 #include "agent/safety/commands/programs.h"
 #include "agent/state/paths.h"
-#include "base/files.h"
+#include "base/file_names.h"
 #include "base/folder_entries.h"
 #include "base/text.h"
 #include "net/url.h"
@@ -187,8 +187,7 @@ bool is_secret(const fs::path& path) {
     // "~/.aws" may be open to others, and its keys not.
     return is_hidden &&
            (is_private || std::ranges::any_of(entries_in(place), [&](const fs::directory_entry& inner) {
-                std::error_code gone;
-                return inner.is_regular_file(gone) && !may_be_read_by_others(inner);
+                return leads_to_file(inner) && !may_be_read_by_others(inner);
             }));
 }
 

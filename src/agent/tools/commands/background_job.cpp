@@ -40,11 +40,14 @@ void BackgroundJob::follow(std::stop_token stop) {
     // What it left behind may hold the stream open, so its own last words are what the pipe now has.
     for (std::size_t left = largest_pipe, count; left > 0 && (count = read_piece(0ms)) > 0;)
         left -= std::min(left, count);
+    const auto [exit_code, remark] = description.request.exit_codes.judge(process_.exit_code().value_or(-1));
     {
         const std::lock_guard held(lock_);
+        newest_output_ += remark;
+        output_end_ += remark.size();
         drop_old_output();
         newest_output_.shrink_to_fit(); // it is remembered for a while
-        exit_code_ = stopped_ ? -1 : process_.exit_code().value_or(-1);
+        exit_code_ = stopped_ ? -1 : exit_code;
         ended_ = true;
     }
     changed_.notify_all();

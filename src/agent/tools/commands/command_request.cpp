@@ -5,7 +5,6 @@
 #include "agent/safety/commands/command_safety.h"
 #include "agent/safety/guard_rules.h"
 #include "agent/safety/outside_code.h"
-#include "agent/tools/commands/exit_codes.h"
 #include "base/file_names.h"
 #include "base/files.h"
 #include "base/regular_expression.h"
@@ -23,6 +22,7 @@ namespace zizo {
 namespace {
 
 constexpr int most_names = 20'000;
+using Moves = std::vector<std::pair<fs::path, fs::path>>; // from where, and to where
 
 // It doesn't say what happens to a file of the same name.
 bool is_silent_move(const PlainCommand& command) {
@@ -43,8 +43,7 @@ struct Loop {
 
 // As bash works them out, where only the variable makes a difference: "${f%.JPG}.jpg". None: nobody can tell
 // the names before it runs.
-std::optional<std::vector<std::pair<fs::path, fs::path>>> moves_in(const Loop& loop, const Transfer& move,
-                                                                   const fs::path& folder) {
+std::optional<Moves> moves_in(const Loop& loop, const Transfer& move, const fs::path& folder) {
     static const RegularExpression name("[A-Za-z_][A-Za-z0-9_]*");
     if (!name.matches_all(loop.variable)) return std::nullopt; // bash refuses it, and it may be code
     const RegularExpression harmless(
@@ -63,17 +62,18 @@ std::optional<std::vector<std::pair<fs::path, fs::path>>> moves_in(const Loop& l
     const auto told = run_process(bash, {.limit = 2s, .keep_head = 4 << 20, .keep_tail = 0});
     if (!told || !told->succeeded()) return std::nullopt;
     const auto all = split(told->output.head, std::string_view("\0", 1));
-    std::vector<std::pair<fs::path, fs::path>> moves;
+    Moves moves;
     for (std::size_t at = 0; at + 1 < all.size(); at += 2)
         moves.emplace_back(path_in(folder, all[at]), path_in(folder, all[at + 1]));
     return moves;
 }
 
 // The name that two of them would get, or that another file has.
-std::optional<fs::path> name_taken_twice(const std::vector<std::pair<fs::path, fs::path>>& moves) {
+std::optional<std::string> name_taken_twice(const Moves& moves) {
     std::set<fs::path> taken;
     for (const auto& [from, to] : moves)
-        if (from != to && (!taken.insert(to).second || name_is_taken(to))) return to;
+        if (from != to && (!taken.insert(to).second || (name_is_taken(to) && !leads_to_folder(to))))
+            return fmt::format("mv would overwrite \"{}\"", to.string());
     return std::nullopt;
 }
 
@@ -98,19 +98,15 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
         const auto move = is_silent_move(command) ? read_transfer(command) : std::nullopt;
         if (!move) continue;
 
-        std::error_code unreadable;
-        const auto exists = [&](const std::string& word) {
-            return fs::exists(path_in(command.folder, word), unreadable);
-        };
+        const auto exists = [&](const std::string& word) { return is_there(path_in(command.folder, word)); };
         const auto shows_itself_later = [&](const std::string& word) {
             return (word.find_first_of("$`") != word.npos || word.ends_with(some_of_it)) && !exists(word);
         };
         const fs::path folder = folder_at(move->target);
-        const bool takes_files = fs::is_directory(folder, unreadable) || new_folders.contains(folder);
+        const bool takes_files = leads_to_folder(folder) || new_folders.contains(folder);
         if (loop && command.in_loop && !takes_files && !command.folder_is_unseen && move->files.size() == 1)
             if (const auto moves = moves_in(*loop, *move, command.folder); moves && names_left > 0) {
-                if (const auto taken = name_taken_twice(*moves))
-                    return fmt::format("mv would overwrite \"{}\"", taken->string());
+                if (auto taken = name_taken_twice(*moves)) return taken;
                 continue;
             }
         const bool is_one_file = move->files.size() == 1 && exists(move->files[0]) && !command.in_loop;
@@ -122,29 +118,21 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
             !move->target.contains(move->files[0]))
             return std::string(same_name);
         if (!takes_files || command.folder_is_unseen) continue;
-        std::set<fs::path> arriving;
+        Moves moves;
         for (const std::string& pattern : move->files)
-            for (const fs::path& file : files_matching(path_in(command.folder, pattern), names_left)) {
-                const fs::path there = folder / file.filename();
-                const bool is_taken = there != file && fs::is_regular_file(there, unreadable);
-                if (is_taken || !arriving.insert(there).second)
-                    return fmt::format("mv would overwrite \"{}\"", there.string());
-            }
+            for (const fs::path& file : files_matching(path_in(command.folder, pattern), names_left))
+                moves.emplace_back(file, folder / file.filename());
+        if (auto taken = name_taken_twice(moves)) return taken;
     }
     return std::nullopt;
 }
 
 // Fails with what the model can do instead.
 Result<> refuse_what_loses_files(const CommandLine& line) {
-    if (const auto& emptied = line.emptied_source) {
-        const std::string file = emptied->file.string();
-        const std::string way =
-            emptied->program == "sort"
-                ? fmt::format("`sort -o \"{0}\" \"{0}\"` works.", file)
-                : fmt::format("Write to \"{0}.new\", and then `mv -f \"{0}.new\" \"{0}\"`.", file);
-        return fail(fmt::format("Not run: the shell empties \"{}\" before {} reads it. {}", file,
-                                emptied->program.empty() ? "anything" : emptied->program, way));
-    }
+    if (const auto& emptied = line.emptied_source)
+        return fail(
+            fmt::format("Not run: the shell empties \"{}\" before it is read.", emptied->string()),
+            fmt::format("Write to \"{0}.new\", and then `mv -f \"{0}.new\" \"{0}\"`.", emptied->string()));
     if (const auto loss = lost_by_moving(line.commands))
         return fail(fmt::format("Not run: {}.", *loss),
                     "Say what is meant: mv -n leaves such a file where it is, and what stays behind then "
@@ -155,14 +143,8 @@ Result<> refuse_what_loses_files(const CommandLine& line) {
 } // namespace
 
 ProcessSpec CommandRequest::process() const {
-    const PipeJudge judge = shell == ShellKind::bash ? judge_of_pipes(*line) : PipeJudge();
-    const std::string traps = judge.at_exit.empty() ? ""
-                              : judge.before_each_command.empty()
-                                  ? "trap \"$1\" EXIT; shift 2; "
-                                  : "trap \"$1\" EXIT; trap \"$2\" DEBUG; shift 2; ";
-    ProcessSpec spec = shell_command_line(shell, traps + line->text());
-    if (!traps.empty())
-        spec.arguments.insert(spec.arguments.end(), {"bash", judge.at_exit, judge.before_each_command});
+    ProcessSpec spec = shell_command_line(shell, line->text());
+    exit_codes.have_told_by(spec);
     spec.folder = line->folder();
     for (const auto& [name, value] : environment)
         spec.environment[name] = value;
@@ -174,15 +156,16 @@ Result<CommandRequest> read_command_request(const ToolCallContext& context, cons
     const ToolCall call{"run_command", arguments.all(), &tool_record("run_command"), context.reading};
     if (is_blank(call.subject())) return fail("no command provided");
     const std::shared_ptr<const ReadLine> line = reading_of(call).line;
-    if (const auto kind = config.unrestricted ? std::nullopt : destructive_command_kind(*line))
-        return fail(fmt::format("Refused: this looks like {}.", *kind),
+    if (const auto reason = config.unrestricted ? std::nullopt : reason_to_refuse(*line))
+        return fail(fmt::format("Refused: this looks like {}.", *reason),
                     "I won't run destructive commands automatically.", FailureKind::refused);
-    const ShellKind shell = parse_shell_kind(arguments.text("shell"));
+    const ShellKind shell = pwsh_path() ? line->shell() : ShellKind::bash;
     if (shell == ShellKind::bash) TRY(refuse_what_loses_files(line->runs()));
-    std::error_code missing;
-    if (!fs::is_directory(line->folder(), missing))
+    if (!leads_to_folder(line->folder()))
         return fail(fmt::format("cwd \"{}\" doesn't exist or isn't a folder.", line->folder().string()));
     CommandRequest request{line, shell, {{task_variable, context.mandate->id}}};
+    const bool is_waited_for = !arguments.flag("background");
+    if (shell == ShellKind::bash && is_waited_for) request.exit_codes = ExitCodes(*line);
     if (python_has_to_pass_by(line->runs(), context.mandate->origins))
         request.environment.emplace("PYTHONSAFEPATH", "1");
     // For src/keeper/: the line doesn't tell which paths its code will put together.

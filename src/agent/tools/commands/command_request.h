@@ -4,6 +4,7 @@
 #include "agent/safety/guard_settings.h"
 #include "agent/shell.h"
 #include "agent/tool.h"
+#include "agent/tools/commands/exit_codes.h"
 
 namespace zizo {
 
@@ -13,6 +14,7 @@ struct CommandRequest {
     std::shared_ptr<const ReadLine> line;
     ShellKind shell;
     Environment environment{}; // besides the usual
+    ExitCodes exit_codes{};
 
     ProcessSpec process() const;
 };

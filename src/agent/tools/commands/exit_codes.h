@@ -1,19 +1,33 @@
 #pragma once
 
 #include "agent/safety/commands/command_line.h"
+#include "base/descriptor.h"
+#include "base/process.h"
 
 #include <string>
-#include <string_view>
+#include <vector>
 
 namespace zizo {
 
-// Bash tells only how the last command of a line or a pipe has ended: `make | tail -3` and `make; ls` succeed
-// whatever make says. What bash has to run, so that a line fails when the last one did that does more than
-// look.
-struct PipeJudge {
-    std::string at_exit;             // empty: it has no such pipe
-    std::string before_each_command; // empty: none is followed by others
+// Bash gives the exit code of a line's last command alone: `make | tail -3` and `make; ls` succeed whatever
+// make says. So it also tells how the last part has ended that does more than look, and the line fails with
+// that.
+class ExitCodes {
+public:
+    ExitCodes() = default;                    // nobody asks for them
+    explicit ExitCodes(const ReadLine& line); // which lives longer
+    void have_told_by(ProcessSpec& bash) const;
+
+    struct Verdict {
+        int exit_code;
+        std::string remark{}; // for the model, where another command than the last has failed
+    };
+    Verdict judge(int exit_code) const; // of bash, when it has ended
+
+private:
+    std::vector<const ShellCommand*> part_; // whose ends count; null: a group, of which little is known
+    std::string sign_;                      // how many ends it has, and for a single command its program
+    Descriptor told_, tells_;
 };
-PipeJudge judge_of_pipes(const ReadLine& line);
 
 } // namespace zizo

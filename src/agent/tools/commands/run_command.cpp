@@ -33,13 +33,15 @@ std::string short_result(const FinishedProcess& finished, std::string_view outpu
 
 ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds limit, std::stop_token stop) {
     const auto start = std::chrono::steady_clock::now();
-    const auto finished = run_command_line(request.process(), {.limit = limit, .patience = 100ms}, stop);
+    auto finished = run_command_line(request.process(), {.limit = limit, .patience = 100ms}, stop);
     const auto took = std::chrono::steady_clock::now() - start;
     if (!finished) return tool_error("failed to start: " + finished.error().sentence);
     if (finished->end == End::stopped)
         return tool_error("Stopped at your request (the command and its child processes were ended).");
 
-    const std::string output = text_of(finished->output), error = text_of(finished->error);
+    const auto [exit_code, remark] = request.exit_codes.judge(finished->exit_code);
+    finished->exit_code = exit_code;
+    const std::string output = text_of(finished->output), error = text_of(finished->error) + remark;
     const bool timed_out = finished->end == End::timed_out,
                truncated = finished->output.truncated() || finished->error.truncated();
     Json data = {{"ok", finished->succeeded()},

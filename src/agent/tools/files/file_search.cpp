@@ -174,8 +174,7 @@ struct FoundFile {
 std::vector<FoundFile> files_below(const fs::path& root, std::stop_token stop) {
     if (lies_in_made_up(root)) return {};
     // The note about a long output sends the model to search in that one file.
-    std::error_code unknown;
-    if (fs::is_regular_file(root, unknown)) return {{root, Kind::file}};
+    if (leads_to_file(root)) return {{root, Kind::file}};
     const std::string ours = own_folder();
     std::vector<FoundFile> files;
     const auto look = [&](const std::string& folder, std::span<const FolderEntry> entries,
@@ -310,7 +309,7 @@ ContentSearch search_in_files_walk(const fs::path& folder, std::string_view quer
 // One file that was asked for is not passed over in silence.
 Result<> may_be_searched(const fs::path& root) {
     std::error_code unknown;
-    if (lies_in_made_up(root) || !fs::is_regular_file(root, unknown)) return {};
+    if (lies_in_made_up(root) || !leads_to_file(root)) return {};
     if (fs::file_size(root, unknown) > largest_file)
         return fail(fmt::format("{} is too large for search_in_files", root.string()), "- use grep.");
     const auto text = read_file(root, largest_file);

@@ -6,6 +6,7 @@
 #include "agent/tools/files/document_words.h"
 #include "agent/tools/files/how_to_make.h"
 #include "agent/tools/files/snippet.h"
+#include "base/file_names.h"
 #include "base/file_text.h"
 #include "base/file_turn.h"
 #include "base/files.h"
@@ -61,8 +62,7 @@ Result<TextRead> read_text(const fs::path& path, std::stop_token stop) {
         if (!text) return fail(fmt::format("could not read {}: {}", path.string(), text.error().sentence));
         return TextRead{std::move(*text)};
     }
-    std::error_code unknown;
-    if (fs::is_directory(path, unknown))
+    if (leads_to_folder(path))
         return fail(fmt::format("{} is a folder", path.string()), "- use list_directory.");
     if (const std::uint64_t size = size_of(path); size > largest_text)
         return fail(fmt::format("{} is {} MB - too large to read whole;", path.string(), size / mebibyte),

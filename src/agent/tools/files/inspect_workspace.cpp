@@ -3,7 +3,7 @@
 #include "agent/shell.h"
 #include "agent/state/paths.h"
 #include "agent/tools/files/detect_project.h"
-#include "base/files.h"
+#include "base/file_names.h"
 #include "base/login_environment.h"
 #include "base/text.h"
 #include "workspace/git/git.h"
@@ -128,8 +128,7 @@ ToolOutcome inspect_workspace(const ToolCallContext& context, const ToolArgument
             "path is required: the project folder (the one in [Project folder: ...], or any folder "
             "you are about to work in).");
     const fs::path folder = resolve_agent_path(*written);
-    std::error_code missing;
-    if (!fs::is_directory(folder, missing))
+    if (!leads_to_folder(folder))
         return tool_error(fmt::format(
             "\"{}\" is not a folder that exists. list_directory its parent to find the right one.",
             folder.string()));
