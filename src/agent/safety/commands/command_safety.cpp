@@ -4,6 +4,7 @@
 #include "agent/safety/commands/data_in_line.h"
 #include "agent/safety/commands/ended_programs.h"
 #include "agent/safety/commands/linux_commands.h"
+#include "agent/safety/commands/programs.h"
 #include "agent/safety/commands/sent_out.h"
 #include "base/text.h"
 
@@ -255,8 +256,9 @@ std::vector<std::string> texts_of(const std::vector<PlainCommand>& commands) {
     for (const PlainCommand& command : commands) {
         if (command.program == "program") continue;
         std::string text = command.program;
+        const bool is_all_data = surely_only_looks(command);
         for (std::size_t place = 0; place < command.arguments.size(); ++place) {
-            if (is_data(command, place)) continue;
+            if (is_all_data || is_message(command, place)) continue;
             std::string argument = command.arguments[place];
             for (char& letter : argument)
                 if (std::string_view(" \t\n\"&'(),;{|}").contains(letter)) letter = '_';

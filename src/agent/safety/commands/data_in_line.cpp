@@ -26,16 +26,6 @@ bool takes_messages(const PlainCommand& command) {
            (command.program == "gh" && is_listed(verb, "pr issue release"));
 }
 
-bool is_message(const PlainCommand& command, std::size_t place) {
-    constexpr std::string_view options = "--message --title --body --notes";
-    if (place == 0 || !takes_messages(command)) return false;
-    const std::string_view word = command.arguments[place], before = command.arguments[place - 1];
-    if (is_listed(word.substr(0, word.find('=')), options) && word.contains('=')) return true;
-    if (command.program == "gh") return is_listed(before, options) || is_listed(before, "-t -b");
-    return word.starts_with("-m") || is_listed(before, options) ||
-           (before.starts_with('-') && !before.starts_with("--") && before.find('m') == before.size() - 1);
-}
-
 bool is_python(const ShellCommand& command) {
     const std::string_view program = word_at(command, 0);
     return program.substr(0, program.find_first_of("0123456789")) == "python";
@@ -92,9 +82,9 @@ public:
                 if (!written(file).contains('\\')) replace(file, "_");
             if (!command.subshells.empty()) continue; // what it prints may become a command
             const PlainCommand plain = as_written(command);
+            const bool is_all_data = !may_run_what_is_printed && surely_only_looks(plain);
             for (std::size_t place = 0; place < plain.arguments.size(); ++place)
-                if (may_run_what_is_printed ? is_message(plain, place) : is_data(plain, place))
-                    replace(command.words[place + 1], "_");
+                if (is_all_data || is_message(plain, place)) replace(command.words[place + 1], "_");
             if (may_run_what_is_printed) continue;
             const ShellWord* code = is_python(command) ? code_for(command) : nullptr;
             if (code) replace(*code, texts_that_python_may_run(code->text, keeps_what_it_writes_));
@@ -176,8 +166,14 @@ private:
 
 } // namespace
 
-bool is_data(const PlainCommand& command, std::size_t argument) {
-    return surely_only_looks(command) || is_message(command, argument);
+bool is_message(const PlainCommand& command, std::size_t place) {
+    constexpr std::string_view options = "--message --title --body --notes";
+    if (place == 0 || !takes_messages(command)) return false;
+    const std::string_view word = command.arguments[place], before = command.arguments[place - 1];
+    if (is_listed(word.substr(0, word.find('=')), options) && word.contains('=')) return true;
+    if (command.program == "gh") return is_listed(before, options) || is_listed(before, "-t -b");
+    return word.starts_with("-m") || is_listed(before, options) ||
+           (before.starts_with('-') && !before.starts_with("--") && before.find('m') == before.size() - 1);
 }
 
 std::string without_data(const ReadLine& line, WrittenCode written_code) {

@@ -7,8 +7,7 @@
 // Much of a command line never runs: a commit message, what is searched for, a here-document.
 namespace zizo {
 
-// Whether an argument is only printed or looked for, or a message.
-bool is_data(const PlainCommand& command, std::size_t argument);
+bool is_message(const PlainCommand& command, std::size_t argument); // git commit -m MESSAGE
 
 // What goes into a file that somebody may run later: a script, a Makefile, the shell's own settings.
 enum class WrittenCode { is_data, stays };

@@ -155,7 +155,7 @@ const MoreWith* ways_to_do_more(std::string_view program) {
 
 bool does_more(const PlainCommand& command) {
     const MoreWith* more = ways_to_do_more(command.program);
-    return more && (command.has_switch(more->letters) || command.has_argument(more->words) ||
+    return more && (command.has_argument(more->words) || command.has_switch(more->letters) ||
                     (more->also && more->also(command)));
 }
 
