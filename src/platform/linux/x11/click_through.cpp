@@ -8,7 +8,7 @@ ClickThrough::ClickThrough(XConnection& x, std::span<const xcb_window_t> frames)
     for (const Shape& shape : before_)
         set(shape.frame, {});
     // The click takes another way to the server, so this has to be there before.
-    Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+    x_.focus();
 }
 
 ClickThrough::~ClickThrough() {
@@ -25,8 +25,8 @@ std::vector<ClickThrough::Shape> ClickThrough::read_shapes(std::span<const xcb_w
     std::vector<Shape> shapes;
     for (const xcb_window_t frame : frames) {
         const auto place = place_of_frame(x_, frame);
-        const Reply<xcb_shape_get_rectangles_reply_t> shape(xcb_shape_get_rectangles_reply(
-            x_, xcb_shape_get_rectangles(x_, frame, XCB_SHAPE_SK_INPUT), nullptr));
+        const auto shape =
+            x_.ask(xcb_shape_get_rectangles, xcb_shape_get_rectangles_reply, frame, XCB_SHAPE_SK_INPUT);
         if (!place || !shape) continue;
         const std::span parts(xcb_shape_get_rectangles_rectangles(shape.get()),
                               std::size_t(xcb_shape_get_rectangles_rectangles_length(shape.get())));

@@ -10,7 +10,6 @@
 #include <array>
 #include <cctype>
 #include <cstdlib>
-#include <cstring>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -33,13 +32,6 @@ constexpr std::size_t longest_piece = 200'000;
 // In order of preference. The last one holds Latin-1 by its definition.
 constexpr std::string_view text_formats[] = {"UTF8_STRING", "text/plain;charset=utf-8", "text/plain", "TEXT",
                                              "STRING"};
-
-std::string from_latin1(std::string_view bytes) {
-    std::string text;
-    for (char byte : bytes)
-        append_character(text, static_cast<unsigned char>(byte));
-    return text;
-}
 
 // Which of the formats are worth keeping beside the text. Names in capitals are other names of the text or
 // tell about its owner, and a picture comes in a dozen formats.
@@ -75,10 +67,12 @@ public:
     }
 
     Result<ClipboardContent> read_all() {
-        const auto formats = names_of(numbers_of(TRY(ask_for("TARGETS"))));
+        std::vector<std::string> formats;
+        for (const xcb_atom_t format : numbers_of(TRY(ask_for("TARGETS"))))
+            formats.push_back(x_.name_of(format));
         ClipboardContent content;
         content.text = TRY(find_text());
-        for (const std::string& format : kept_formats(formats))
+        for (const std::string& format : kept_formats(std::move(formats)))
             if (auto form = TRY(read_form(format))) content.other_forms.emplace(format, std::move(*form));
         return content;
     }
@@ -113,19 +107,6 @@ private:
         }
     }
 
-    std::vector<std::string> names_of(std::span<const std::uint32_t> atoms) {
-        std::vector<xcb_get_atom_name_cookie_t> questions;
-        for (const xcb_atom_t atom : atoms)
-            questions.push_back(xcb_get_atom_name(x_, atom));
-        std::vector<std::string> names;
-        for (const auto& question : questions) {
-            const Reply<xcb_get_atom_name_reply_t> name(xcb_get_atom_name_reply(x_, question, nullptr));
-            if (name && name->name_len > 0)
-                names.emplace_back(xcb_get_atom_name_name(name.get()), name->name_len);
-        }
-        return names;
-    }
-
     // A long text comes in pieces: the next one when the last was taken away, an empty one at the end.
     Result<std::string> read_pieces() {
         std::string text;
@@ -141,8 +122,8 @@ private:
     }
 
     Reply<xcb_get_property_reply_t> take() {
-        const auto question = xcb_get_property(x_, 1, window_, property_, XCB_ATOM_ANY, 0, 0x1fffffff);
-        return Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, question, nullptr));
+        return x_.ask(xcb_get_property, xcb_get_property_reply, 1, window_, property_, XCB_ATOM_ANY, 0,
+                      0x1fffffff);
     }
 
     Result<Reply<xcb_generic_event_t>> next_event() {
@@ -181,11 +162,7 @@ public:
     ~DesktopClipboard() override {
         if (!server_.joinable()) return;
         server_.request_stop();
-        xcb_client_message_event_t wake{};
-        wake.response_type = XCB_CLIENT_MESSAGE;
-        wake.format = 32;
-        wake.window = window_;
-        xcb_send_event(x_, 0, window_, 0, reinterpret_cast<const char*>(&wake));
+        x_.send(xcb_client_message_event_t{.response_type = XCB_CLIENT_MESSAGE, .format = 32}, window_);
         xcb_flush(x_);
     }
 
@@ -219,7 +196,7 @@ public:
         }
         if (std::exchange(is_marked_, false) && is_ours("PRIMARY")) take("PRIMARY", XCB_NONE);
         take("CLIPBOARD", new_owner);
-        if (window_ != XCB_NONE && owner("CLIPBOARD") == new_owner) return copy;
+        if (window_ != XCB_NONE && x_.owner_of("CLIPBOARD") == new_owner) return copy;
         return fail("another program holds the clipboard");
     }
 
@@ -242,11 +219,8 @@ public:
     }
 
     std::string selected_in(WindowId window) override {
-        if (!x_.works()) return {};
-        // The windows of one program differ only in these bits.
-        const std::uint32_t own_bits = xcb_get_setup(x_)->resource_id_mask;
-        if ((owner("PRIMARY") | own_bits) != (window | own_bits)) return {};
-        return ClipboardReader("PRIMARY").read_text().value_or("");
+        const bool is_there = x_.works() && client_of(x_, x_.owner_of("PRIMARY")) == client_of(x_, window);
+        return is_there ? ClipboardReader("PRIMARY").read_text().value_or("") : "";
     }
 
 private:
@@ -266,10 +240,7 @@ private:
         if (reach_other_windows()) return {};
         const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
         if (desktop && std::string_view(desktop).contains("GNOME")) return {};
-        const auto asked =
-            xcb_get_property(x_, 0, x_.root(), x_.atom("_NET_ACTIVE_WINDOW"), XCB_ATOM_WINDOW, 0, 1);
-        const auto active =
-            numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
+        const auto active = x_.numbers(x_.root(), "_NET_ACTIVE_WINDOW");
         if (!active.empty() && active.front() != XCB_NONE) return {};
         return fail(
             "In this Wayland session Zizo reaches the clipboard only while its own window is in front.",
@@ -282,13 +253,7 @@ private:
     }
 
     bool is_ours(std::string_view selection = "CLIPBOARD") {
-        return window_ != XCB_NONE && owner(selection) == window_;
-    }
-
-    xcb_window_t owner(std::string_view selection) {
-        const auto question = xcb_get_selection_owner(x_, x_.atom(selection));
-        Reply<xcb_get_selection_owner_reply_t> reply(xcb_get_selection_owner_reply(x_, question, nullptr));
-        return reply ? reply->owner : XCB_NONE;
+        return window_ != XCB_NONE && x_.owner_of(selection) == window_;
     }
 
     void take(std::string_view selection, xcb_window_t owner) {
@@ -324,16 +289,14 @@ private:
     void answer(const xcb_selection_request_event_t& request) {
         // An old program names no property and means the format's own name.
         const xcb_atom_t property = request.property == XCB_NONE ? request.target : request.property;
-        xcb_selection_notify_event_t notice{};
-        notice.response_type = XCB_SELECTION_NOTIFY;
-        notice.time = request.time;
-        notice.requestor = request.requestor;
-        notice.selection = request.selection;
-        notice.target = request.target;
-        notice.property = hand_over(request.requestor, property, request.target) ? property : XCB_NONE;
-        std::array<char, 32> event{}; // so much is sent, also of a shorter one
-        std::memcpy(event.data(), &notice, sizeof notice);
-        xcb_send_event(x_, 0, request.requestor, 0, event.data());
+        const bool is_handed_over = hand_over(request.requestor, property, request.target);
+        x_.send(xcb_selection_notify_event_t{.response_type = XCB_SELECTION_NOTIFY,
+                                             .time = request.time,
+                                             .requestor = request.requestor,
+                                             .selection = request.selection,
+                                             .target = request.target,
+                                             .property = is_handed_over ? property : xcb_atom_t(XCB_NONE)},
+                request.requestor);
     }
 
     bool hand_over(xcb_window_t reader, xcb_atom_t property, xcb_atom_t format) {

@@ -28,15 +28,12 @@
 namespace zizo {
 
 std::string program_of_process(std::uint32_t process) {
-    std::array<char, PATH_MAX> path;
-    const auto link = "/proc/" + std::to_string(process) + "/exe";
-    const auto length = readlink(link.c_str(), path.data(), path.size());
-    if (length <= 0) return {};
-    std::string_view program(path.data(), std::size_t(length));
+    std::error_code unreadable;
+    std::string program = fs::read_symlink(fmt::format("/proc/{}/exe", process), unreadable).filename();
     // So the kernel marks a program that was replaced by an update while it runs.
     constexpr std::string_view replaced = " (deleted)";
-    if (program.ends_with(replaced)) program.remove_suffix(replaced.size());
-    return std::string(program.substr(program.rfind('/') + 1));
+    if (program.ends_with(replaced)) program.resize(program.size() - replaced.size());
+    return program;
 }
 
 std::string opened_now() {
@@ -53,10 +50,10 @@ bool is_click(const xcb_generic_event_t& event) {
 }
 
 // The clock ticks also while the machine sleeps.
-std::optional<std::chrono::steady_clock::time_point> start_of_process(std::uint32_t process) {
+std::chrono::steady_clock::time_point start_of_process(std::uint32_t process) {
     const auto running = running_process(pid_t(process));
     timespec now{};
-    if (!running || clock_gettime(CLOCK_BOOTTIME, &now) != 0) return std::nullopt;
+    if (!running || clock_gettime(CLOCK_BOOTTIME, &now) != 0) return {};
     const double started = double(running->start_time) / double(sysconf(_SC_CLK_TCK));
     const std::chrono::duration<double> age(double(now.tv_sec) + double(now.tv_nsec) / 1e9 - started);
     return std::chrono::steady_clock::now() -
@@ -64,12 +61,8 @@ std::optional<std::chrono::steady_clock::time_point> start_of_process(std::uint3
 }
 
 std::string text_of(const Reply<xcb_get_property_reply_t>& property) {
-    const auto bytes = bytes_of(property);
-    if (!property || property->type != XCB_ATOM_STRING) return to_valid_utf8(bytes);
-    std::string text; // this old kind of text is Latin-1
-    for (unsigned char byte : bytes)
-        append_character(text, byte);
-    return text;
+    const bool is_old = property && property->type == XCB_ATOM_STRING;
+    return is_old ? from_latin1(bytes_of(property)) : to_valid_utf8(bytes_of(property));
 }
 
 // The user lets the agent into a program by this name. So there has to be one also where the executable is
@@ -95,19 +88,17 @@ public:
 
     WindowId foreground() override {
         if (is_managed()) return window_property(x_.root(), "_NET_ACTIVE_WINDOW");
-        Reply<xcb_get_input_focus_reply_t> focus(
-            xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
-        if (!focus || focus->focus == XCB_INPUT_FOCUS_NONE) return 0;
+        const xcb_window_t focus = x_.focus();
+        if (focus == XCB_INPUT_FOCUS_NONE) return 0;
         // Keys then go to whatever is under the pointer.
-        if (focus->focus == XCB_INPUT_FOCUS_POINTER_ROOT || focus->focus == x_.root()) return at_pointer();
-        return window_in(frame_of(x_, focus->focus));
+        if (focus == XCB_INPUT_FOCUS_POINTER_ROOT || focus == x_.root()) return at_pointer();
+        return window_in(frame_of(x_, focus));
     }
 
     WindowId at(Point point) override {
         // The server applies the windows' input shapes, just as it does for a click.
-        auto asked =
-            xcb_translate_coordinates(x_, x_.root(), x_.root(), std::int16_t(point.x), std::int16_t(point.y));
-        Reply<xcb_translate_coordinates_reply_t> hit(xcb_translate_coordinates_reply(x_, asked, nullptr));
+        const auto hit = x_.ask(xcb_translate_coordinates, xcb_translate_coordinates_reply, x_.root(),
+                                x_.root(), point.x, point.y);
         return hit ? window_in(hit->child) : 0;
     }
 
@@ -130,7 +121,7 @@ public:
             const auto opened = std::strtoll(environment.c_str() + found + mark.size(), nullptr, 10);
             return {std::chrono::steady_clock::time_point(std::chrono::steady_clock::duration(opened)), true};
         }
-        return {start_of_process(process).value_or(std::chrono::steady_clock::time_point()), false};
+        return {start_of_process(process), false};
     }
 
     std::optional<Rect> rect(WindowId window) override {
@@ -168,7 +159,7 @@ public:
         XConnection x;
         const std::uint32_t properties = XCB_EVENT_MASK_PROPERTY_CHANGE;
         xcb_change_window_attributes(x, x.root(), XCB_CW_EVENT_MASK, &properties);
-        x.hear_all_clicks();
+        x.hear_raw(XCB_INPUT_XI_EVENT_MASK_RAW_BUTTON_PRESS);
         const auto in_front = x.atom("_NET_ACTIVE_WINDOW"), order = x.atom("_NET_CLIENT_LIST_STACKING");
         const std::stop_callback ends_the_wait(stop,
                                                [&] { shutdown(xcb_get_file_descriptor(x), SHUT_RDWR); });
@@ -234,24 +225,11 @@ private:
     }
 
     std::vector<xcb_window_t> windows_without_manager() {
-        Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x_, xcb_query_tree(x_, x_.root()), nullptr));
-        if (!tree) return {};
-        const auto* first = xcb_query_tree_children(tree.get());
-        std::vector<xcb_window_t> frames(first, first + xcb_query_tree_children_length(tree.get()));
+        std::vector<xcb_window_t> frames;
+        for (const ShownFrame& frame : shown_frames(x_))
+            frames.push_back(frame.window);
         std::ranges::reverse(frames);
-
-        std::vector<xcb_get_window_attributes_cookie_t> questions;
-        for (auto frame : frames)
-            questions.push_back(xcb_get_window_attributes(x_, frame));
-        std::vector<xcb_window_t> visible;
-        for (std::size_t i = 0; i < frames.size(); ++i) {
-            Reply<xcb_get_window_attributes_reply_t> attributes(
-                xcb_get_window_attributes_reply(x_, questions[i], nullptr));
-            if (attributes && attributes->map_state == XCB_MAP_STATE_VIEWABLE &&
-                attributes->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT)
-                visible.push_back(frames[i]);
-        }
-        return windows_in(x_, visible);
+        return windows_in(x_, frames);
     }
 
     std::vector<DesktopWindow> describe_all(std::span<const xcb_window_t> windows) {
@@ -325,48 +303,31 @@ private:
         constexpr std::uint32_t iconic = 3;
         if (states && states->type != XCB_ATOM_NONE)
             return std::ranges::count(numbers_of(states), x_.atom("_NET_WM_STATE_HIDDEN")) > 0;
-        const auto state = numbers_of(answer(ask(window, "WM_STATE")));
+        const auto state = x_.numbers(window, "WM_STATE");
         return !state.empty() && state.front() == iconic;
     }
 
     WindowId window_in(xcb_window_t frame) {
         if (frame == XCB_NONE) return 0;
-        const std::array frames{frame};
-        const auto window = windows_in(x_, frames).front();
+        const xcb_window_t window = windows_in(x_, std::array{frame}).front();
         // Managers keep invisible windows of their own that only catch clicks.
-        Reply<xcb_get_window_attributes_reply_t> attributes(
-            xcb_get_window_attributes_reply(x_, xcb_get_window_attributes(x_, window), nullptr));
-        return attributes && attributes->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT ? window : 0;
+        const auto kind = x_.ask(xcb_get_window_attributes, xcb_get_window_attributes_reply, window);
+        return kind && kind->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT ? window : 0;
     }
 
     WindowId at_pointer() {
-        Reply<xcb_query_pointer_reply_t> pointer(
-            xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+        const auto pointer = x_.pointer();
         return pointer ? window_in(pointer->child) : 0;
     }
 
     // Some managers would only let a window on another workspace blink.
     void ask_manager_to_activate(xcb_window_t window) {
         constexpr std::uint32_t on_behalf_of_the_user = 2, on_every_workspace = 0xffffffff;
-        const auto workspace = numbers_of(answer(ask(window, "_NET_WM_DESKTOP")));
+        const auto workspace = x_.numbers(window, "_NET_WM_DESKTOP");
         if (!workspace.empty() && workspace.front() != on_every_workspace &&
-            workspace != numbers_of(answer(ask(x_.root(), "_NET_CURRENT_DESKTOP"))))
-            tell_manager(x_.root(), "_NET_CURRENT_DESKTOP", workspace.front());
-        tell_manager(window, "_NET_ACTIVE_WINDOW", on_behalf_of_the_user);
-    }
-
-    void tell_manager(xcb_window_t window, std::string_view what, std::uint32_t value) {
-        xcb_client_message_event_t message{};
-        message.response_type = XCB_CLIENT_MESSAGE;
-        message.format = 32;
-        message.window = window;
-        message.type = x_.atom(what);
-        message.data.data32[0] = value;
-        message.data.data32[1] = XCB_CURRENT_TIME;
-        xcb_send_event(x_, 0, x_.root(),
-                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
-                       reinterpret_cast<const char*>(&message));
-        xcb_flush(x_);
+            workspace != x_.numbers(x_.root(), "_NET_CURRENT_DESKTOP"))
+            x_.ask_window_manager(x_.root(), "_NET_CURRENT_DESKTOP", {workspace.front()});
+        x_.ask_window_manager(window, "_NET_ACTIVE_WINDOW", {on_behalf_of_the_user});
     }
 
     void raise_and_focus(xcb_window_t window) {

@@ -2,16 +2,13 @@
 #include "platform/global_shortcuts.h"
 
 #include "base/log.h"
+#include "platform/input.h"
 #include "platform/linux/x11/typing_layout.h"
 
-#include <xcb/xcb_keysyms.h>
-#include <xkbcommon/xkbcommon-keysyms.h>
-
-#define explicit explicit_ // a field of this header has the name of a keyword
-#include <xcb/xkb.h>
-#undef explicit
 #include <sys/socket.h>
+#include <xcb/xcb_keysyms.h>
 #include <xcb/xinput.h>
+#include <xkbcommon/xkbcommon.h>
 
 #include <algorithm>
 #include <array>
@@ -29,88 +26,37 @@ namespace zizo {
 
 namespace {
 
-xcb_keysym_t keysym_of(std::string_view key) {
-    if (key.size() == 1 && key[0] >= 'A' && key[0] <= 'Z') return XKB_KEY_a + (key[0] - 'A');
-    if (key == "\\") return XKB_KEY_backslash;
-    if (key == "Space") return XKB_KEY_space;
-    if (key == "Enter") return XKB_KEY_Return;
-    if (key == "Escape") return XKB_KEY_Escape;
-    if (key == "Left") return XKB_KEY_Left;
-    if (key == "Right") return XKB_KEY_Right;
-    if (key == "Up") return XKB_KEY_Up;
-    if (key == "Down") return XKB_KEY_Down;
-    return XKB_KEY_NoSymbol;
+// So they are on every desktop of today.
+constexpr std::uint16_t alt = XCB_MOD_MASK_1, num_lock = XCB_MOD_MASK_2, super = XCB_MOD_MASK_4;
+// Caps Lock and Num Lock are modifiers like any other to the server, but not to the user.
+constexpr std::uint16_t any_lock = XCB_MOD_MASK_LOCK | num_lock;
+constexpr std::uint16_t all_locks[] = {0, XCB_MOD_MASK_LOCK, num_lock, any_lock};
+
+std::uint16_t modifiers_of(const KeyCombination& combination) {
+    return (combination.control ? XCB_MOD_MASK_CONTROL : 0) | (combination.shift ? XCB_MOD_MASK_SHIFT : 0) |
+           (combination.alt ? alt : 0) | (combination.super ? super : 0);
 }
 
-// The keyboard as it is laid out now.
-class Keyboard {
-public:
-    explicit Keyboard(xcb_connection_t* connection) : symbols_(xcb_key_symbols_alloc(connection)) {
-        read_modifiers(connection);
-        if (const auto found = modifier_with({XKB_KEY_Alt_L, XKB_KEY_Alt_R})) alt_ = found;
-        if (const auto found = modifier_with({XKB_KEY_Super_L, XKB_KEY_Super_R})) super_ = found;
-        if (const auto found = modifier_with({XKB_KEY_Num_Lock})) num_lock_ = found;
-    }
-
-    // 0 when there is no such key. A key that gives the symbol by itself goes before one that needs a
-    // modifier for it. Where nobody has Latin letters, they are where their keys are elsewhere.
-    xcb_keycode_t code_of(std::string_view key) const {
-        const xcb_keysym_t symbol = keysym_of(key);
-        const Reply<xcb_keycode_t> codes(xcb_key_symbols_get_keycode(symbols_.get(), symbol));
-        if (!codes) return usual_key(symbol);
-        for (const xcb_keycode_t* code = codes.get(); *code; ++code) {
-            if (xcb_key_symbols_get_keysym(symbols_.get(), *code, 0) == symbol) return *code;
-        }
-        return *codes;
-    }
-
-    std::uint16_t modifiers_of(const KeyCombination& combination) const {
-        return (combination.control ? XCB_MOD_MASK_CONTROL : 0) |
-               (combination.shift ? XCB_MOD_MASK_SHIFT : 0) | (combination.alt ? alt_ : 0) |
-               (combination.super ? super_ : 0);
-    }
-
-    // Caps Lock and Num Lock are modifiers like any other to the server, but not to the user.
-    std::array<std::uint16_t, 4> locks() const {
-        return {0, XCB_MOD_MASK_LOCK, num_lock_, static_cast<std::uint16_t>(XCB_MOD_MASK_LOCK | num_lock_)};
-    }
-    std::uint16_t without_locks(std::uint16_t state) const {
-        return state & 0xff & ~(XCB_MOD_MASK_LOCK | num_lock_);
-    }
-
-private:
-    void read_modifiers(xcb_connection_t* connection) {
-        const Reply<xcb_get_modifier_mapping_reply_t> mapping(
-            xcb_get_modifier_mapping_reply(connection, xcb_get_modifier_mapping(connection), nullptr));
-        if (!mapping) return;
-        const xcb_keycode_t* codes = xcb_get_modifier_mapping_keycodes(mapping.get());
-        for (int i = 0; i < 8 * mapping->keycodes_per_modifier; ++i) {
-            if (codes[i]) modifiers_[codes[i]] = 1 << (i / mapping->keycodes_per_modifier);
-        }
-    }
-
-    std::uint16_t modifier_with(std::initializer_list<xcb_keysym_t> symbols) const {
-        for (std::size_t code = 0; code < modifiers_.size(); ++code) {
-            if (!modifiers_[code]) continue;
-            const xcb_keysym_t symbol = xcb_key_symbols_get_keysym(symbols_.get(), xcb_keycode_t(code), 0);
-            if (std::ranges::find(symbols, symbol) != symbols.end()) return modifiers_[code];
-        }
-        return 0;
-    }
-
-    std::unique_ptr<xcb_key_symbols_t,
-                    decltype([](xcb_key_symbols_t* symbols) { xcb_key_symbols_free(symbols); })>
-        symbols_;
-    std::array<std::uint16_t, 256> modifiers_{}; // by the code of their key
-    std::uint16_t alt_ = XCB_MOD_MASK_1, super_ = XCB_MOD_MASK_4, num_lock_ = XCB_MOD_MASK_2;
-};
+// On the keyboard as it is laid out now; 0 when there is no such key. A key that gives the symbol by itself
+// goes before one that needs a modifier for it. Where nobody has Latin letters, they are where their keys are
+// elsewhere.
+xcb_keycode_t code_of(xcb_connection_t* connection, std::string_view key) {
+    const std::unique_ptr<xcb_key_symbols_t, decltype(&xcb_key_symbols_free)> symbols(
+        xcb_key_symbols_alloc(connection), &xcb_key_symbols_free);
+    const xcb_keysym_t symbol = xkb_keysym_to_lower(key_named(key).value_or(Key()).symbol);
+    const Reply<xcb_keycode_t> codes(xcb_key_symbols_get_keycode(symbols.get(), symbol));
+    if (!codes) return usual_key(symbol);
+    for (const xcb_keycode_t* code = codes.get(); *code; ++code)
+        if (xcb_key_symbols_get_keysym(symbols.get(), *code, 0) == symbol) return *code;
+    return *codes;
+}
 
 struct Grab {
     KeyCombination combination;
     std::function<void()> pressed;
     std::function<bool()> passes_on; // may be empty
-    xcb_keycode_t code = 0;
     std::uint16_t modifiers = 0;
+    xcb_keycode_t code = 0;
     bool passed_on = false; // the last press
 };
 
@@ -119,7 +65,6 @@ public:
     Desktop() {
         if (!connection_.works()) return;
         set_up_keyboard();
-        keyboard_.emplace(connection_);
         thread_ = std::jthread([this] { take_events(); });
     }
 
@@ -132,8 +77,9 @@ public:
 
     Result<Grab*> add(Grab grab) {
         const std::lock_guard held(lock_);
-        if (!keyboard_ || !connection_.works()) return fail("The desktop cannot be reached.");
-        if (grab.passes_on && !tells_all_presses_) return fail("This desktop does not tell of every key.");
+        if (!connection_.works()) return fail("The desktop cannot be reached.");
+        if (grab.passes_on && !connection_.has(xcb_input_id))
+            return fail("This desktop does not tell of every key.");
         TRY(take(grab));
         grabs_.push_back(std::move(grab));
         watch_all_presses();
@@ -165,11 +111,6 @@ public:
 
 private:
     void set_up_keyboard() {
-        tells_all_presses_ = connection_.has(xcb_input_id);
-        if (tells_all_presses_) {
-            const auto version = xcb_input_xi_query_version(connection_, 2, 2);
-            xcb_discard_reply(connection_, version.sequence);
-        }
         const auto* extension = xcb_get_extension_data(connection_, &xcb_xkb_id);
         if (!extension || !extension->present) return; // then the server tells changes as XCB_MAPPING_NOTIFY
         keyboard_event_ = extension->first_event;
@@ -189,13 +130,12 @@ private:
     }
 
     Result<> take(Grab& grab) {
-        grab.code = keyboard_->code_of(grab.combination.key);
-        grab.modifiers = keyboard_->modifiers_of(grab.combination);
+        grab.code = code_of(connection_, grab.combination.key);
         if (!grab.code) return fail("This keyboard has no such key.");
         // Only a press that holds up the keyboard can still be handed on.
         const auto keyboard_mode = grab.passes_on ? XCB_GRAB_MODE_SYNC : XCB_GRAB_MODE_ASYNC;
         std::vector<xcb_void_cookie_t> asked;
-        for (const std::uint16_t locks : keyboard_->locks()) {
+        for (const std::uint16_t locks : all_locks) {
             asked.push_back(xcb_grab_key_checked(connection_, false, connection_.root(),
                                                  grab.modifiers | locks, grab.code, XCB_GRAB_MODE_ASYNC,
                                                  keyboard_mode));
@@ -218,7 +158,7 @@ private:
     void give_back(const Grab& grab) {
         if (!grab.code) return; // 0 would mean every key
         xcb_void_cookie_t last{};
-        for (const std::uint16_t locks : keyboard_->locks())
+        for (const std::uint16_t locks : all_locks)
             last = xcb_ungrab_key_checked(connection_, grab.code, connection_.root(), grab.modifiers | locks);
         Reply<xcb_generic_error_t>(xcb_request_check(connection_, last));
     }
@@ -227,17 +167,12 @@ private:
     // whoever watches them all, which we do only for a key that must never be missed. When this returns, the
     // next press is told.
     void watch_all_presses() {
-        if (!tells_all_presses_) return;
+        constexpr auto presses =
+            XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE;
         const bool wanted =
             std::ranges::any_of(grabs_, [](const Grab& grab) { return bool(grab.passes_on); });
-        const struct {
-            xcb_input_event_mask_t head{XCB_INPUT_DEVICE_ALL_MASTER, 1};
-            std::uint32_t events;
-        } mask{.events = wanted
-                             ? XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE
-                             : 0u};
-        const auto asked = xcb_input_xi_select_events_checked(connection_, connection_.root(), 1, &mask.head);
-        Reply<xcb_generic_error_t>(xcb_request_check(connection_, asked));
+        connection_.hear_raw(wanted ? presses : 0);
+        connection_.focus();
     }
 
     void take_events() {
@@ -283,8 +218,7 @@ private:
 
     // As the server knows them. Not every release is told: none is while one of our own combinations is down.
     std::uint16_t held_modifiers() {
-        const Reply<xcb_query_pointer_reply_t> state(xcb_query_pointer_reply(
-            connection_, xcb_query_pointer(connection_, connection_.root()), nullptr));
+        const auto state = connection_.pointer();
         return state ? state->mask : 0;
     }
 
@@ -302,7 +236,7 @@ private:
     // With calls_ held it stays.
     Grab* find(xcb_keycode_t code, std::uint16_t state) {
         const std::lock_guard held(lock_);
-        const std::uint16_t modifiers = keyboard_->without_locks(state);
+        const std::uint16_t modifiers = state & 0xff & ~any_lock;
         const auto grab = std::ranges::find_if(
             grabs_, [&](const Grab& each) { return each.code == code && each.modifiers == modifiers; });
         return grab == grabs_.end() ? nullptr : &*grab;
@@ -313,19 +247,13 @@ private:
     // stays is left alone.
     void keyboard_changed() {
         const std::lock_guard held(lock_);
-        Keyboard changed(connection_);
         std::vector<Grab*> moved;
-        for (Grab& grab : grabs_) {
-            const bool stays = changed.locks() == keyboard_->locks() &&
-                               grab.code == changed.code_of(grab.combination.key) &&
-                               grab.modifiers == changed.modifiers_of(grab.combination);
-            if (!stays) moved.push_back(&grab);
-        }
+        for (Grab& grab : grabs_)
+            if (grab.code != code_of(connection_, grab.combination.key)) moved.push_back(&grab);
         for (const Grab* grab : moved) {
             give_back(*grab);
             held_keys_.erase(grab->code);
         }
-        keyboard_ = std::move(changed);
         for (Grab* grab : moved)
             take_again(*grab);
     }
@@ -336,12 +264,10 @@ private:
     // Held while a `pressed` runs, which may itself take and give back combinations. Taken before lock_.
     std::recursive_mutex calls_;
     std::mutex lock_;
-    std::optional<Keyboard> keyboard_;
     std::list<Grab> grabs_;
     int standing_aside_ = 0;
 
     int keyboard_event_ = XCB_MAPPING_NOTIFY;
-    bool tells_all_presses_ = false;
     std::set<xcb_keycode_t> held_keys_; // of the thread
     std::jthread thread_;
 };
@@ -350,7 +276,8 @@ class X11Shortcuts : public GlobalShortcuts {
 public:
     Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
                         std::function<bool()> passes_on) override {
-        Grab* grab = TRY(desktop_->add({combination, std::move(pressed), std::move(passes_on)}));
+        Grab* grab = TRY(desktop_->add(
+            {combination, std::move(pressed), std::move(passes_on), modifiers_of(combination)}));
         return Handle(grab, [desktop = desktop_, grab](void*) { desktop->remove(grab); });
     }
 

@@ -57,7 +57,7 @@ std::vector<std::uint32_t> with_helpers(std::uint32_t process) {
 
 KeyWatch::KeyWatch() {
     x_.hear_all_presses();
-    first_focus_ = focus();
+    first_focus_ = x_.focus();
 }
 
 bool KeyWatch::user_has_pressed() {
@@ -66,11 +66,11 @@ bool KeyWatch::user_has_pressed() {
 }
 
 bool KeyWatch::keyboard_has_moved() {
-    return x_.works() && client_of(x_, focus()) != client_of(x_, first_focus_);
+    return x_.works() && client_of(x_, x_.focus()) != client_of(x_, first_focus_);
 }
 
 bool KeyWatch::keyboard_has_changed_window() {
-    return x_.works() && frame_of(x_, focus()) != frame_of(x_, first_focus_);
+    return x_.works() && frame_of(x_, x_.focus()) != frame_of(x_, first_focus_);
 }
 
 std::string KeyWatch::program() { return program_of_process(process()); }
@@ -83,7 +83,7 @@ std::uint32_t KeyWatch::process() { return ProcessQuestion(x_, std::array{first_
 
 // A program answers a ping when it has dealt with all that came before.
 bool KeyWatch::wait_until_keys_are_read(Milliseconds guess, Milliseconds limit, std::stop_token stop) {
-    const xcb_window_t window = windows_in(x_, std::array{frame_of(x_, focus())}).front();
+    const xcb_window_t window = windows_in(x_, std::array{frame_of(x_, x_.focus())}).front();
     if (!answers_pings(window)) return wait_until_idle(guess, std::min<Milliseconds>(limit, 3s), stop);
 
     // Programs differ in whom they address.
@@ -93,7 +93,7 @@ bool KeyWatch::wait_until_keys_are_read(Milliseconds guess, Milliseconds limit, 
     xcb_client_message_event_t ping{
         .response_type = XCB_CLIENT_MESSAGE, .format = 32, .window = window, .type = x_.atom("WM_PROTOCOLS")};
     std::ranges::copy(std::array{x_.atom("_NET_WM_PING"), std::uint32_t(own_), window}, ping.data.data32);
-    xcb_send_event(x_, 0, window, 0, reinterpret_cast<const char*>(&ping));
+    x_.send(ping, window);
     answered_ = false;
     for (auto waited = 0ms; waited < limit && system_clock().sleep(between_looks, stop);
          waited += between_looks) {
@@ -134,21 +134,12 @@ bool KeyWatch::wait_until_idle(Milliseconds so_long, Milliseconds limit, const s
     return true;
 }
 
-xcb_window_t KeyWatch::focus() {
-    const Reply<xcb_get_input_focus_reply_t> reply(
-        xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
-    return reply ? reply->focus : XCB_NONE;
-}
-
 bool KeyWatch::answers_pings(xcb_window_t window) {
-    const auto asked = xcb_get_property(x_, 0, window, x_.atom("WM_PROTOCOLS"), XCB_ATOM_ATOM, 0, 32);
-    const auto protocols =
-        numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
-    return std::ranges::count(protocols, x_.atom("_NET_WM_PING")) > 0;
+    return std::ranges::count(x_.numbers(window, "WM_PROTOCOLS"), x_.atom("_NET_WM_PING")) > 0;
 }
 
 void KeyWatch::take_events() {
-    focus(); // all that happened until now has then arrived
+    x_.focus(); // all that happened until now has then arrived
     while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
         const int type = event->response_type & 0x7f;
         seen_ += type == XCB_GE_GENERIC;

@@ -36,7 +36,6 @@ public:
 
 private:
     bool wait_until_idle(Milliseconds so_long, Milliseconds limit, const std::stop_token& stop);
-    xcb_window_t focus();
     bool answers_pings(xcb_window_t window);
     void take_events();
 

@@ -65,19 +65,16 @@ std::optional<Pixels> PixelReader::read(xcb_drawable_t drawable, std::uint8_t de
 std::optional<Pixels> PixelReader::read_shared(xcb_drawable_t drawable, Rect part) {
     auto memory = memory_.take(std::size_t(part.width) * std::size_t(part.height) * 4);
     if (!memory) return {};
-    const auto asked =
-        xcb_shm_get_image(x_, drawable, std::int16_t(part.x), std::int16_t(part.y), std::uint16_t(part.width),
-                          std::uint16_t(part.height), ~0u, XCB_IMAGE_FORMAT_Z_PIXMAP, memory->segment, 0);
-    if (!Reply<xcb_shm_get_image_reply_t>(xcb_shm_get_image_reply(x_, asked, nullptr))) return {};
+    const auto image = x_.ask(xcb_shm_get_image, xcb_shm_get_image_reply, drawable, part.x, part.y,
+                              part.width, part.height, ~0u, XCB_IMAGE_FORMAT_Z_PIXMAP, memory->segment, 0);
+    if (!image) return {};
     return Pixels({part.width, part.height}, std::move(memory->pixels));
 }
 
 std::optional<Pixels> PixelReader::read_over_connection(xcb_drawable_t drawable, std::uint8_t depth,
                                                         Rect part) {
-    const auto asked =
-        xcb_get_image(x_, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, std::int16_t(part.x), std::int16_t(part.y),
-                      std::uint16_t(part.width), std::uint16_t(part.height), ~0u);
-    Reply<xcb_get_image_reply_t> reply(xcb_get_image_reply(x_, asked, nullptr));
+    const auto reply = x_.ask(xcb_get_image, xcb_get_image_reply, XCB_IMAGE_FORMAT_Z_PIXMAP, drawable, part.x,
+                              part.y, part.width, part.height, ~0u);
     const auto* format = format_of_depth(xcb_get_setup(x_), depth);
     const auto* colours = colours_of_depth(x_.screen(), depth);
     if (!reply || !format || !colours || format->bits_per_pixel % 8 != 0) return {};

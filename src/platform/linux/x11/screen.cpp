@@ -47,8 +47,7 @@ class XScreen : public Screen {
 public:
     XScreen() {
         if (!x_.has(xcb_composite_id)) return;
-        Reply<xcb_composite_query_version_reply_t> version(
-            xcb_composite_query_version_reply(x_, xcb_composite_query_version(x_, 0, 4), nullptr));
+        const auto version = x_.ask(xcb_composite_query_version, xcb_composite_query_version_reply, 0, 4);
         // From now on the server keeps all pixels of every window, also where others cover it. A program
         // draws the covered parts as soon as this begins, so it has to begin before the first picture is
         // wanted.
@@ -66,17 +65,11 @@ public:
     }
 
     Point pointer() override {
-        Reply<xcb_query_pointer_reply_t> pointer(
-            xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+        const auto pointer = x_.pointer();
         return pointer ? Point{pointer->root_x, pointer->root_y} : Point{};
     }
 
-    bool blends_windows() override {
-        const auto asked = xcb_get_selection_owner(x_, x_.atom("_NET_WM_CM_S0"));
-        const Reply<xcb_get_selection_owner_reply_t> compositor(
-            xcb_get_selection_owner_reply(x_, asked, nullptr));
-        return compositor && compositor->owner != XCB_NONE;
-    }
+    bool blends_windows() override { return x_.owner_of("_NET_WM_CM_S0") != XCB_NONE; }
 
     Result<ScreenPicture> picture_of(Rect area, OurWindows ours) override {
         TRY(reach_other_windows());
@@ -97,10 +90,7 @@ public:
         const auto frame = frame_of(x_, xcb_window_t(window));
         const auto place = frame == XCB_NONE ? std::nullopt : place_of_frame(x_, frame);
         if (!place) return fail("window is gone");
-        Reply<xcb_get_window_attributes_reply_t> attributes(xcb_get_window_attributes_reply(
-            x_, xcb_get_window_attributes(x_, xcb_window_t(window)), nullptr));
-        if (!attributes || attributes->map_state != XCB_MAP_STATE_VIEWABLE)
-            return fail("window is minimized", FailureKind::unreachable);
+        if (!x_.is_shown(window)) return fail("window is minimized", FailureKind::unreachable);
         const auto shown = without_shadow(place->outer, shadow_of(x_, xcb_window_t(window)));
         auto pixels = read_window(frame, *place, shown);
         if (!pixels) return fail("The window's pixels could not be read");
@@ -115,24 +105,16 @@ private:
     }
 
     std::vector<Monitor> monitors_by_randr() {
-        Reply<xcb_randr_get_monitors_reply_t> reply(
-            xcb_randr_get_monitors_reply(x_, xcb_randr_get_monitors(x_, x_.root(), 1), nullptr));
+        const auto reply = x_.ask(xcb_randr_get_monitors, xcb_randr_get_monitors_reply, x_.root(), 1);
         if (!reply) return {};
         std::vector<Monitor> monitors;
         for (auto each = xcb_randr_get_monitors_monitors_iterator(reply.get()); each.rem;
              xcb_randr_monitor_info_next(&each)) {
             const auto& info = *each.data;
             monitors.push_back(
-                {name_of(info.name), {info.x, info.y, info.width, info.height}, info.primary != 0});
+                {x_.name_of(info.name), {info.x, info.y, info.width, info.height}, info.primary != 0});
         }
         return monitors;
-    }
-
-    std::string name_of(xcb_atom_t atom) {
-        Reply<xcb_get_atom_name_reply_t> name(
-            xcb_get_atom_name_reply(x_, xcb_get_atom_name(x_, atom), nullptr));
-        if (!name) return {};
-        return {xcb_get_atom_name_name(name.get()), std::size_t(xcb_get_atom_name_name_length(name.get()))};
     }
 
     // KWin draws the frames only while it puts the screen together. In the windows' own pixels there is
@@ -140,9 +122,9 @@ private:
     static constexpr std::uint32_t colour_of_frame = 0xffd8dadc;
 
     bool frames_have_pixels() {
-        const auto manager = numbers_of(property(x_.root(), "_NET_SUPPORTING_WM_CHECK"));
+        const auto manager = x_.numbers(x_.root(), "_NET_SUPPORTING_WM_CHECK");
         const bool is_kwin =
-            !manager.empty() && bytes_of(property(manager.front(), "_NET_WM_NAME")) == "KWin";
+            !manager.empty() && bytes_of(x_.property(manager.front(), "_NET_WM_NAME")) == "KWin";
         return !is_kwin || !blends_windows();
     }
 
@@ -154,11 +136,6 @@ private:
             for (std::int32_t x = 0; x < picture.shows.width; ++x)
                 if (!content->contains({picture.shows.x + x, picture.shows.y + y}))
                     picture.pixels.row(y)[x] = colour_of_frame;
-    }
-
-    Reply<xcb_get_property_reply_t> property(xcb_window_t window, std::string_view name) {
-        const auto asked = xcb_get_property(x_, 0, window, x_.atom(name), XCB_ATOM_ANY, 0, 16);
-        return Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr));
     }
 
     // The window's own pixels, also where others cover it.
@@ -234,7 +211,7 @@ private:
 
     // Programs that set a wallpaper leave it where others find it. A desktop that draws its own doesn't.
     ScreenPicture background(Rect area, std::uint32_t colour) {
-        const auto wallpaper = numbers_of(property(x_.root(), "_XROOTPMAP_ID"));
+        const auto wallpaper = x_.numbers(x_.root(), "_XROOTPMAP_ID");
         if (!wallpaper.empty())
             if (auto pixels = reader_.read(wallpaper.front(), x_.screen()->root_depth, area))
                 return {std::move(*pixels), area};
@@ -245,30 +222,14 @@ private:
 
     // The top-level windows that touch the area, the lowest first.
     std::vector<Layer> visible_layers(Rect area) {
-        Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x_, xcb_query_tree(x_, x_.root()), nullptr));
-        if (!tree) return {};
-        const std::span frames(xcb_query_tree_children(tree.get()),
-                               std::size_t(xcb_query_tree_children_length(tree.get())));
-        std::vector<std::pair<xcb_get_window_attributes_cookie_t, xcb_get_geometry_cookie_t>> questions;
-        for (auto frame : frames)
-            questions.emplace_back(xcb_get_window_attributes(x_, frame), xcb_get_geometry(x_, frame));
-
         std::vector<Layer> layers;
-        std::vector<xcb_window_t> visible;
-        for (std::size_t i = 0; i < frames.size(); ++i) {
-            Reply<xcb_get_window_attributes_reply_t> attributes(
-                xcb_get_window_attributes_reply(x_, questions[i].first, nullptr));
-            Reply<xcb_get_geometry_reply_t> geometry(
-                xcb_get_geometry_reply(x_, questions[i].second, nullptr));
-            if (!attributes || !geometry || attributes->map_state != XCB_MAP_STATE_VIEWABLE ||
-                attributes->_class != XCB_WINDOW_CLASS_INPUT_OUTPUT)
-                continue;
-            const auto place = place_in(*geometry);
+        std::vector<xcb_window_t> frames;
+        for (const auto& [frame, place, is_popup] : shown_frames(x_)) {
             if (common_part(place.outer, area).empty()) continue;
-            layers.push_back({frames[i], XCB_NONE, place, false});
-            visible.push_back(frames[i]);
+            layers.push_back({frame, XCB_NONE, place, false});
+            frames.push_back(frame);
         }
-        const auto windows = windows_in(x_, visible);
+        const auto windows = windows_in(x_, frames);
         const auto processes = ProcessQuestion(x_, windows).answer();
         for (std::size_t i = 0; i < layers.size(); ++i) {
             layers[i].window = windows[i];
@@ -281,8 +242,8 @@ private:
         const auto& outer = layer.place.outer;
         const Rect drawn = common_part(outer, drawn_part(x_, layer.window).value_or(outer));
         if (!x_.has(xcb_shape_id)) return {drawn};
-        Reply<xcb_shape_get_rectangles_reply_t> shape(xcb_shape_get_rectangles_reply(
-            x_, xcb_shape_get_rectangles(x_, layer.frame, XCB_SHAPE_SK_BOUNDING), nullptr));
+        const auto shape = x_.ask(xcb_shape_get_rectangles, xcb_shape_get_rectangles_reply, layer.frame,
+                                  XCB_SHAPE_SK_BOUNDING);
         if (!shape) return {};
         std::vector<Rect> parts;
         const std::span rectangles(xcb_shape_get_rectangles_rectangles(shape.get()),

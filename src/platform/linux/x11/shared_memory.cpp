@@ -51,8 +51,7 @@ struct SharedMemory::Spare {
 
 SharedMemory::SharedMemory(XConnection& x) : x_(x), spare_(std::make_shared<Spare>(x)) {
     if (!x_.has(xcb_shm_id)) return;
-    Reply<xcb_shm_query_version_reply_t> version(
-        xcb_shm_query_version_reply(x_, xcb_shm_query_version(x_), nullptr));
+    const auto version = x_.ask(xcb_shm_query_version, xcb_shm_query_version_reply);
     // Since 1.2 it is handed over as a file descriptor, which needs no segment that the whole system sees.
     can_share_ = version && (version->major_version > 1 || version->minor_version >= 2);
 }

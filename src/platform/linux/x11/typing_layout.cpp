@@ -5,10 +5,6 @@
 #include <xkbcommon/xkbcommon-keysyms.h>
 #include <xkbcommon/xkbcommon.h>
 
-#define explicit explicit_ // a field of this header has the name of a keyword
-#include <xcb/xkb.h>
-#undef explicit
-
 #include <algorithm>
 #include <cstring>
 #include <string_view>
@@ -21,10 +17,9 @@ namespace {
 // keyboard, as we do.
 std::uint16_t test_keyboard(XConnection& x) {
     if (!x.has(xcb_input_id)) return XCB_XKB_ID_USE_CORE_KBD;
-    Reply<xcb_input_xi_query_version_reply_t> version(
-        xcb_input_xi_query_version_reply(x, xcb_input_xi_query_version(x, 2, 0), nullptr));
-    Reply<xcb_input_xi_query_device_reply_t> devices(
-        xcb_input_xi_query_device_reply(x, xcb_input_xi_query_device(x, XCB_INPUT_DEVICE_ALL), nullptr));
+    const auto version = x.ask(xcb_input_xi_query_version, xcb_input_xi_query_version_reply, 2, 0);
+    const auto devices =
+        x.ask(xcb_input_xi_query_device, xcb_input_xi_query_device_reply, XCB_INPUT_DEVICE_ALL);
     if (!version || !devices) return XCB_XKB_ID_USE_CORE_KBD;
     for (auto all = xcb_input_xi_query_device_infos_iterator(devices.get()); all.rem;
          xcb_input_xi_device_info_next(&all)) {
@@ -72,8 +67,7 @@ xcb_keycode_t usual_key(xcb_keysym_t symbol) {
 
 TypingLayout::TypingLayout(XConnection& x) : x_(x), device_(XCB_XKB_ID_USE_CORE_KBD) {
     if (!x.works() || !x.has(xcb_xkb_id)) return;
-    Reply<xcb_xkb_use_extension_reply_t> use(
-        xcb_xkb_use_extension_reply(x, xcb_xkb_use_extension(x, 1, 0), nullptr));
+    x.ask(xcb_xkb_use_extension, xcb_xkb_use_extension_reply, 1, 0);
     device_ = test_keyboard(x);
 }
 
@@ -85,8 +79,7 @@ bool TypingLayout::refresh() {
         added_.clear();
         before_.clear();
     }
-    Reply<xcb_xkb_get_state_reply_t> state(
-        xcb_xkb_get_state_reply(x_, xcb_xkb_get_state(x_, XCB_XKB_ID_USE_CORE_KBD), nullptr));
+    const auto state = x_.ask(xcb_xkb_get_state, xcb_xkb_get_state_reply, XCB_XKB_ID_USE_CORE_KBD);
     group_ = state ? state->group : 0;
     find_strokes();
     return !keys_.empty();
@@ -164,11 +157,8 @@ void TypingLayout::take_back() {
 }
 
 std::vector<TypingLayout::KeySymbols> TypingLayout::read() const {
-    Reply<xcb_xkb_get_map_reply_t> map(
-        xcb_xkb_get_map_reply(x_,
-                              xcb_xkb_get_map(x_, device_, XCB_XKB_MAP_PART_KEY_SYMS, 0, 0, 0, 0, 0, 0, 0, 0,
-                                              0, 0, 0, 0, 0, 0, 0, 0),
-                              nullptr));
+    const auto map = x_.ask(xcb_xkb_get_map, xcb_xkb_get_map_reply, device_, XCB_XKB_MAP_PART_KEY_SYMS, 0, 0,
+                            0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
     if (!map) return {};
     std::vector<KeySymbols> keys;
     const auto* place = static_cast<const std::byte*>(xcb_xkb_get_map_map(map.get()));

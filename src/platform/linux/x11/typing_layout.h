@@ -2,6 +2,10 @@
 
 #include "platform/linux/x11/x_connection.h"
 
+#define explicit explicit_ // a field of this header has the name of a keyword
+#include <xcb/xkb.h>
+#undef explicit
+
 #include <cstddef>
 #include <cstdint>
 #include <optional>

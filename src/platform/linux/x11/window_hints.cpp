@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstring>
 #include <optional>
 #include <vector>
 
@@ -55,14 +54,11 @@ public:
         if (!x_.works()) return;
         xcb_unmap_window(x_, xcb_window_t(window));
         // The window manager may have unmapped it before, and then learns of it by this alone (ICCCM 4.1.4).
-        xcb_unmap_notify_event_t told{};
-        told.response_type = XCB_UNMAP_NOTIFY;
-        told.event = x_.root();
-        told.window = xcb_window_t(window);
-        tell_root(told);
+        x_.send_to_window_manager(xcb_unmap_notify_event_t{
+            .response_type = XCB_UNMAP_NOTIFY, .event = x_.root(), .window = xcb_window_t(window)});
         // Qt keeps the time of the last key or click in a window of its own, where the manager knows that.
-        const auto keeps_time = number(xcb_window_t(window), "_NET_WM_USER_TIME_WINDOW");
-        write(keeps_time.value_or(xcb_window_t(window)), "_NET_WM_USER_TIME", XCB_ATOM_CARDINAL,
+        const auto keeps_time = number(window, "_NET_WM_USER_TIME_WINDOW");
+        write(keeps_time.value_or(window), "_NET_WM_USER_TIME", XCB_ATOM_CARDINAL,
               std::array{0u}); // no key and no click has asked for it
         begin_as_shown(xcb_window_t(window));
         prepare(window, in_taskbar, on);
@@ -70,12 +66,7 @@ public:
         finish();
     }
 
-    bool is_mapped(std::uint64_t window) override {
-        const auto asked = xcb_get_window_attributes(x_, xcb_window_t(window));
-        const Reply<xcb_get_window_attributes_reply_t> found(
-            xcb_get_window_attributes_reply(x_, asked, nullptr));
-        return found && found->map_state == XCB_MAP_STATE_VIEWABLE;
-    }
+    bool is_mapped(std::uint64_t window) override { return x_.is_shown(window); }
 
     // Managers with tiles look for the dialog anywhere. For the others the first type that they know counts,
     // and GNOME would list a dialog in its taskbar and announce each time that it is ready.
@@ -107,7 +98,7 @@ public:
         if (!x_.works()) return;
         const auto wanted = workspaces == Workspaces::all ? std::optional(on_all_workspaces)
                                                           : number(x_.root(), "_NET_CURRENT_DESKTOP");
-        const auto present = number(xcb_window_t(window), workspace_of_window);
+        const auto present = number(window, workspace_of_window);
         if (wanted && present != wanted && present != on_all_workspaces)
             tell_window_manager(window, workspace_of_window, {*wanted, by_the_user});
     }
@@ -139,9 +130,8 @@ private:
     // Qt has noted there that it is minimised, and KWin takes that for how it shall appear (ICCCM 4.1.2.4).
     void begin_as_shown(xcb_window_t window) {
         constexpr std::size_t initial_state = 2;
-        constexpr std::uint32_t normal = 1, length = 9;
-        const auto asked = xcb_get_property(x_, 0, window, XCB_ATOM_WM_HINTS, XCB_ATOM_WM_HINTS, 0, length);
-        auto hints = numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
+        constexpr std::uint32_t normal = 1;
+        auto hints = x_.numbers(window, "WM_HINTS");
         if (hints.size() <= initial_state) return;
         hints[initial_state] = normal;
         write(window, "WM_HINTS", XCB_ATOM_WM_HINTS, hints);
@@ -153,29 +143,13 @@ private:
     }
 
     std::optional<std::uint32_t> number(xcb_window_t window, std::string_view property) {
-        const auto asked = xcb_get_property(x_, 0, window, x_.atom(property), XCB_ATOM_ANY, 0, 1);
-        const auto value =
-            numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
+        const auto value = x_.numbers(window, property);
         return value.empty() ? std::nullopt : std::optional(value.front());
     }
 
     void tell_window_manager(std::uint64_t window, std::string_view what, std::array<std::uint32_t, 5> data) {
-        xcb_client_message_event_t message{};
-        message.response_type = XCB_CLIENT_MESSAGE;
-        message.format = 32;
-        message.window = xcb_window_t(window);
-        message.type = x_.atom(what);
-        std::ranges::copy(data, message.data.data32);
-        tell_root(message);
+        x_.ask_window_manager(window, what, data);
         finish();
-    }
-
-    void tell_root(const auto& event) {
-        std::array<char, 32> bytes{}; // as every event has
-        std::memcpy(bytes.data(), &event, sizeof event);
-        xcb_send_event(x_, 0, x_.root(),
-                       XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
-                       bytes.data());
     }
 
     void write(std::uint64_t window, std::string_view property, xcb_atom_t type,
@@ -187,7 +161,7 @@ private:
     // Waits until the server has done it, so that what Qt asks next on its own connection comes
     // after.
     void finish() {
-        Reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+        x_.focus();
         x_.discard_events();
     }
 

@@ -9,7 +9,7 @@ namespace zizo {
 
 xcb_window_t frame_of(XConnection& x, xcb_window_t window) {
     while (true) {
-        Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x, xcb_query_tree(x, window), nullptr));
+        const auto tree = x.ask(xcb_query_tree, xcb_query_tree_reply, window);
         if (!tree || tree->parent == XCB_NONE) return XCB_NONE;
         if (tree->parent == tree->root) return window;
         window = tree->parent;
@@ -18,7 +18,7 @@ xcb_window_t frame_of(XConnection& x, xcb_window_t window) {
 
 bool lies_in(XConnection& x, xcb_window_t window, xcb_window_t outer) {
     while (window != outer && window != XCB_NONE) {
-        Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x, xcb_query_tree(x, window), nullptr));
+        const auto tree = x.ask(xcb_query_tree, xcb_query_tree_reply, window);
         window = tree ? tree->parent : XCB_NONE;
     }
     return window == outer;
@@ -74,9 +74,7 @@ std::uint32_t client_of(XConnection& x, xcb_window_t window) {
 }
 
 std::vector<std::uint32_t> windows_named_by(XConnection& x, std::string_view property) {
-    constexpr std::uint32_t most = 16 * 1024;
-    const auto asked = xcb_get_property(x, 0, x.root(), x.atom(property), XCB_ATOM_ANY, 0, most);
-    return numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, asked, nullptr)));
+    return x.numbers(x.root(), property);
 }
 
 std::vector<xcb_window_t> windows_in(XConnection& x, std::span<const xcb_window_t> frames) {
@@ -121,6 +119,8 @@ std::vector<std::uint32_t> ProcessQuestion::answer() {
     return processes;
 }
 
+namespace {
+
 WindowPlace place_in(const xcb_get_geometry_reply_t& geometry) {
     const std::int32_t borders = 2 * geometry.border_width;
     return {{geometry.x, geometry.y, geometry.width + borders, geometry.height + borders},
@@ -128,17 +128,37 @@ WindowPlace place_in(const xcb_get_geometry_reply_t& geometry) {
             geometry.depth};
 }
 
+} // namespace
+
 std::optional<WindowPlace> place_of_frame(XConnection& x, xcb_window_t frame) {
-    Reply<xcb_get_geometry_reply_t> geometry(xcb_get_geometry_reply(x, xcb_get_geometry(x, frame), nullptr));
-    if (!geometry) return {};
-    return place_in(*geometry);
+    const auto geometry = x.ask(xcb_get_geometry, xcb_get_geometry_reply, frame);
+    return geometry ? std::optional(place_in(*geometry)) : std::nullopt;
+}
+
+std::vector<ShownFrame> shown_frames(XConnection& x) {
+    const auto tree = x.ask(xcb_query_tree, xcb_query_tree_reply, x.root());
+    if (!tree) return {};
+    const std::span windows(xcb_query_tree_children(tree.get()), tree->children_len);
+    std::vector<std::pair<xcb_get_window_attributes_cookie_t, xcb_get_geometry_cookie_t>> questions;
+    for (const xcb_window_t window : windows)
+        questions.emplace_back(xcb_get_window_attributes(x, window), xcb_get_geometry(x, window));
+    std::vector<ShownFrame> shown;
+    for (std::size_t i = 0; i < windows.size(); ++i) {
+        const Reply<xcb_get_window_attributes_reply_t> kind(
+            xcb_get_window_attributes_reply(x, questions[i].first, nullptr));
+        const Reply<xcb_get_geometry_reply_t> geometry(
+            xcb_get_geometry_reply(x, questions[i].second, nullptr));
+        if (kind && geometry && kind->map_state == XCB_MAP_STATE_VIEWABLE &&
+            kind->_class == XCB_WINDOW_CLASS_INPUT_OUTPUT)
+            shown.push_back({windows[i], place_in(*geometry), kind->override_redirect != 0});
+    }
+    return shown;
 }
 
 namespace {
 
 std::optional<Shadow> edges_told_by(XConnection& x, xcb_window_t window, std::string_view property) {
-    auto question = xcb_get_property(x, 0, window, x.atom(property), XCB_ATOM_CARDINAL, 0, 4);
-    auto edges = numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, question, nullptr)));
+    const auto edges = x.numbers(window, property);
     if (edges.size() != 4 || std::ranges::any_of(edges, [](auto edge) { return edge > 1000; })) return {};
     return Shadow{std::int32_t(edges[0]), std::int32_t(edges[1]), std::int32_t(edges[2]),
                   std::int32_t(edges[3])};
@@ -165,10 +185,9 @@ Rect without_shadow(Rect outer, Shadow shadow) {
 }
 
 std::optional<Rect> place_on_screen(XConnection& x, xcb_window_t window) {
-    const Reply<xcb_get_geometry_reply_t> size(
-        xcb_get_geometry_reply(x, xcb_get_geometry(x, window), nullptr));
-    const Reply<xcb_translate_coordinates_reply_t> corner(
-        xcb_translate_coordinates_reply(x, xcb_translate_coordinates(x, window, x.root(), 0, 0), nullptr));
+    const auto size = x.ask(xcb_get_geometry, xcb_get_geometry_reply, window);
+    const auto corner =
+        x.ask(xcb_translate_coordinates, xcb_translate_coordinates_reply, window, x.root(), 0, 0);
     if (!size || !corner) return {};
     return Rect{corner->dst_x, corner->dst_y, size->width, size->height};
 }
@@ -182,75 +201,61 @@ std::vector<Rect> outlines_of(XConnection& x, xcb_window_t window) {
 
 namespace {
 
-std::vector<xcb_window_t> popup_windows_of(XConnection& x, xcb_window_t window) {
-    const Reply<xcb_query_tree_reply_t> tree(xcb_query_tree_reply(x, xcb_query_tree(x, x.root()), nullptr));
-    if (!tree) return {};
-    std::vector<xcb_window_t> popups;
-    for (const xcb_window_t top : std::span(xcb_query_tree_children(tree.get()), tree->children_len)) {
-        if (client_of(x, top) != client_of(x, window)) continue;
-        const Reply<xcb_get_window_attributes_reply_t> kind(
-            xcb_get_window_attributes_reply(x, xcb_get_window_attributes(x, top), nullptr));
-        if (kind && kind->override_redirect && kind->map_state == XCB_MAP_STATE_VIEWABLE)
-            popups.push_back(top);
+struct Popup {
+    Rect place;
+    xcb_atom_t type = XCB_NONE; // that fits best: menu bars, drop-down lists and tool tips have their own
+};
+
+std::vector<Popup> popups_with_types(XConnection& x, xcb_window_t window) {
+    std::vector<Popup> popups;
+    for (const auto& [popup, place, is_popup] : shown_frames(x)) {
+        if (!is_popup || client_of(x, popup) != client_of(x, window)) continue;
+        const auto types = x.numbers(popup, "_NET_WM_WINDOW_TYPE");
+        popups.push_back({place.outer, types.empty() ? xcb_atom_t(XCB_NONE) : types.front()});
     }
     return popups;
 }
-
-// The first one fits best. Menu bars, drop-down lists and tool tips have their own.
-xcb_atom_t best_type_of(XConnection& x, xcb_window_t window) {
-    const auto asked = xcb_get_property(x, 0, window, x.atom("_NET_WM_WINDOW_TYPE"), XCB_ATOM_ATOM, 0, 1);
-    const auto types = numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, asked, nullptr)));
-    return types.empty() ? XCB_NONE : types.front();
-}
-
-} // namespace
-
-std::vector<Rect> popups_of(XConnection& x, xcb_window_t window) {
-    std::vector<Rect> places;
-    for (const xcb_window_t popup : popup_windows_of(x, window))
-        if (const auto place = place_of_frame(x, popup)) places.push_back(place->outer);
-    return places;
-}
-
-namespace {
 
 // Asked for a window that isn't shown, the server refuses the keyboard in any case, and says why.
 bool is_keyboard_held(XConnection& x) {
     const xcb_window_t hidden = xcb_generate_id(x);
     xcb_create_window(x, 0, hidden, x.root(), 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
                       XCB_COPY_FROM_PARENT, 0, nullptr);
-    const auto asked =
-        xcb_grab_keyboard(x, true, hidden, XCB_CURRENT_TIME, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+    const auto answer = x.ask(xcb_grab_keyboard, xcb_grab_keyboard_reply, true, hidden, XCB_CURRENT_TIME,
+                              XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
     xcb_destroy_window(x, hidden);
-    const Reply<xcb_grab_keyboard_reply_t> answer(xcb_grab_keyboard_reply(x, asked, nullptr));
     return answer && answer->status == XCB_GRAB_STATUS_ALREADY_GRABBED;
 }
 
 // A drop-down list holds the keyboard, while suggestions leave it to the field above them.
-bool is_list_of_suggestions(XConnection& x, xcb_window_t popup) {
-    return best_type_of(x, popup) == x.atom("_NET_WM_WINDOW_TYPE_COMBO") && !is_keyboard_held(x);
+bool is_list_of_suggestions(XConnection& x, const Popup& popup) {
+    return popup.type == x.atom("_NET_WM_WINDOW_TYPE_COMBO") && !is_keyboard_held(x);
 }
 
 } // namespace
 
+std::vector<Rect> popups_of(XConnection& x, xcb_window_t window) {
+    std::vector<Rect> places;
+    std::ranges::transform(popups_with_types(x, window), std::back_inserter(places), &Popup::place);
+    return places;
+}
+
 bool has_open_menu(XConnection& x, xcb_window_t window) {
-    return std::ranges::any_of(popup_windows_of(x, window), [&](xcb_window_t popup) {
-        const xcb_atom_t type = best_type_of(x, popup);
-        return type != x.atom("_NET_WM_WINDOW_TYPE_TOOLTIP") &&
-               type != x.atom("_NET_WM_WINDOW_TYPE_NOTIFICATION") && !is_list_of_suggestions(x, popup);
+    return std::ranges::any_of(popups_with_types(x, window), [&](const Popup& popup) {
+        return popup.type != x.atom("_NET_WM_WINDOW_TYPE_TOOLTIP") &&
+               popup.type != x.atom("_NET_WM_WINDOW_TYPE_NOTIFICATION") && !is_list_of_suggestions(x, popup);
     });
 }
 
 bool has_suggestions(XConnection& x, xcb_window_t window) {
-    return std::ranges::any_of(popup_windows_of(x, window),
-                               [&](xcb_window_t popup) { return is_list_of_suggestions(x, popup); });
+    return std::ranges::any_of(popups_with_types(x, window),
+                               [&](const Popup& popup) { return is_list_of_suggestions(x, popup); });
 }
 
 bool has_context_menu(XConnection& x, xcb_window_t window) {
-    return std::ranges::any_of(popup_windows_of(x, window), [&](xcb_window_t popup) {
-        const xcb_atom_t type = best_type_of(x, popup);
-        return type == x.atom("_NET_WM_WINDOW_TYPE_POPUP_MENU") ||
-               type == x.atom("_NET_WM_WINDOW_TYPE_NORMAL"); // Qt 6
+    return std::ranges::any_of(popups_with_types(x, window), [&](const Popup& popup) {
+        return popup.type == x.atom("_NET_WM_WINDOW_TYPE_POPUP_MENU") ||
+               popup.type == x.atom("_NET_WM_WINDOW_TYPE_NORMAL"); // Qt 6
     });
 }
 

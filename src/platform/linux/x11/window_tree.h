@@ -45,8 +45,15 @@ struct WindowPlace {
     std::int32_t border = 0;
     std::uint8_t depth = 0;
 };
-WindowPlace place_in(const xcb_get_geometry_reply_t& geometry); // of a frame
 std::optional<WindowPlace> place_of_frame(XConnection& x, xcb_window_t frame);
+
+// What is to be seen right below the root window: frames, menus, tool tips.
+struct ShownFrame {
+    xcb_window_t window = XCB_NONE;
+    WindowPlace place;
+    bool is_popup = false; // which no window manager looks after
+};
+std::vector<ShownFrame> shown_frames(XConnection& x); // the lowest first
 
 // Of a program's window, without its frame.
 std::optional<Rect> place_on_screen(XConnection& x, xcb_window_t window);

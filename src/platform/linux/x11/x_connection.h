@@ -4,13 +4,16 @@
 
 #include <xcb/xcb.h>
 
+#include <array>
 #include <cstdint>
 #include <cstdlib>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 namespace zizo {
@@ -42,10 +45,37 @@ public:
     bool has(xcb_extension_t& extension) const;
 
     xcb_atom_t atom(std::string_view name);
+    std::string name_of(xcb_atom_t atom) const;
 
-    // Of keys and mouse buttons, as events of the input extension, whatever window they go to.
-    void hear_all_presses();
-    void hear_all_clicks(); // of the mouse buttons alone
+    // A question that is waited for: ask(xcb_query_tree, xcb_query_tree_reply, window).
+    template<class Cookie, class Answer, class... Parameters>
+    Reply<Answer> ask(Cookie (*question)(xcb_connection_t*, Parameters...),
+                      Answer* (*answer)(xcb_connection_t*, Cookie, xcb_generic_error_t**),
+                      std::type_identity_t<Parameters>... arguments) const {
+        return Reply<Answer>(answer(connection_, question(connection_, arguments...), nullptr));
+    }
+    Reply<xcb_get_property_reply_t> property(xcb_window_t window, std::string_view name);
+    std::vector<std::uint32_t> numbers(xcb_window_t window, std::string_view property);
+    xcb_window_t focus() const; // when the server has done all that it was asked before
+    Reply<xcb_query_pointer_reply_t> pointer() const;
+    bool is_shown(xcb_window_t window) const;
+    xcb_window_t owner_of(std::string_view selection);
+
+    template<class Event>
+    void send(const Event& event, xcb_window_t window, std::uint32_t to_who_hears = 0) {
+        std::array<char, 32> bytes{}; // so much is sent, also of a shorter one
+        std::memcpy(bytes.data(), &event, sizeof event);
+        xcb_send_event(connection_, 0, window, to_who_hears, bytes.data());
+    }
+    template<class Event>
+    void send_to_window_manager(const Event& event) {
+        send(event, root(), XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT);
+    }
+    void ask_window_manager(xcb_window_t window, std::string_view what, std::array<std::uint32_t, 5> data);
+
+    // Whatever window they go to.
+    void hear_all_presses();            // of keys and mouse buttons
+    void hear_raw(std::uint32_t kinds); // other events of the input extension
 
     void put_pointer(Point place); // as the mouse does
 
@@ -53,8 +83,6 @@ public:
     void discard_events();
 
 private:
-    void hear_raw(std::uint32_t events);
-
     xcb_connection_t* connection_;
     const xcb_screen_t* screen_ = nullptr;
     std::mutex atoms_lock_;
@@ -64,5 +92,6 @@ private:
 // Values of a property with 32-bit items; none when it is missing or of another kind.
 std::vector<std::uint32_t> numbers_of(const Reply<xcb_get_property_reply_t>& property);
 std::string_view bytes_of(const Reply<xcb_get_property_reply_t>& property);
+std::string from_latin1(std::string_view bytes); // as the old kind of text is
 
 } // namespace zizo
