@@ -9,21 +9,17 @@ namespace zizo {
 namespace {
 
 bool ask_file_manager(const char* method, const std::filesystem::path& path, std::stop_token stop) {
-    constexpr int limit = 10'000; // milliseconds; the bus may have to start it first
+    constexpr BusObject manager{"org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
+                                "org.freedesktop.FileManager1"};
     const Object<GCancellable> cancel(g_cancellable_new());
     const std::stop_callback on_stop(stop, [&] { g_cancellable_cancel(cancel.get()); });
     const auto bus = session_bus(cancel.get());
     if (!bus) return false;
 
-    const std::unique_ptr<gchar, decltype(&g_free)> address(g_filename_to_uri(path.c_str(), nullptr, nullptr),
-                                                            &g_free);
-    const gchar* const addresses[] = {address.get(), nullptr};
-    GVariant* const answer = g_dbus_connection_call_sync(
-        bus.get(), "org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
-        "org.freedesktop.FileManager1", method, g_variant_new("(^ass)", addresses, ""), nullptr,
-        G_DBUS_CALL_FLAGS_NONE, limit, cancel.get(), nullptr);
-    if (answer) g_variant_unref(answer);
-    return answer != nullptr;
+    const std::string address = take_text(g_filename_to_uri(path.c_str(), nullptr, nullptr));
+    const gchar* const addresses[] = {address.c_str(), nullptr};
+    return ask(bus.get(), manager, method, g_variant_new("(^ass)", addresses, ""), {10s, cancel.get()})
+        .has_value();
 }
 
 } // namespace
@@ -32,9 +28,7 @@ Result<> move_to_trash(const std::filesystem::path& path) {
     const Object<GFile> file(g_file_new_for_path(path.c_str()));
     GError* error = nullptr;
     if (g_file_trash(file.get(), nullptr, &error)) return {};
-    const std::string sentence = error->message;
-    g_error_free(error);
-    return fail(sentence);
+    return failure_of(error);
 }
 
 Result<> show_in_file_manager(const std::filesystem::path& path, std::stop_token stop) {

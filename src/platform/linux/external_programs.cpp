@@ -21,10 +21,7 @@ namespace {
 std::string text_or_nothing(const char* text) { return text ? text : ""; }
 
 std::string untranslated_name(GAppInfo* application) {
-    gchar* const name = g_desktop_app_info_get_string(G_DESKTOP_APP_INFO(application), "Name");
-    std::string text = text_or_nothing(name);
-    g_free(name);
-    return text;
+    return take_text(g_desktop_app_info_get_string(G_DESKTOP_APP_INFO(application), "Name"));
 }
 
 // "org.xfce.mousepad.desktop" is called "mousepad" too, and everything has a name in the user's language and
@@ -42,11 +39,22 @@ bool is_program(GAppInfo* application, const std::string& lower_name) {
     return lower_case(program.filename().string()) == lower_name;
 }
 
-Object<GAppInfo> installed_application(const std::string& name) {
+bool has_window_class(GAppInfo* application, const std::string& lower_name) {
+    const char* written = g_desktop_app_info_get_startup_wm_class(G_DESKTOP_APP_INFO(application));
+    return lower_case(text_or_nothing(written)) == lower_name;
+}
+
+struct Wanted {
+    bool (*fits)(GAppInfo*, const std::string& lower_name);
+    std::string name;
+};
+
+// In the desktop's menu. What is wanted first goes before the next.
+Object<GAppInfo> installed_application(std::initializer_list<Wanted> wanted) {
     Object<GAppInfo> found;
     GList* const all = g_app_info_get_all();
-    for (const auto fits : {is_called, is_program}) {
-        for (GList* each = all; each && !found; each = each->next) {
+    for (const auto& [fits, name] : wanted) {
+        for (GList* each = all; each && !found && !name.empty(); each = each->next) {
             auto* application = static_cast<GAppInfo*>(each->data);
             if (g_app_info_should_show(application) && fits(application, lower_case(name)))
                 found.reset(static_cast<GAppInfo*>(g_object_ref(application)));
@@ -73,10 +81,7 @@ Object<GAppInfo> application_described_as(const std::string& words) {
 
 std::string address_of(const std::string& address_or_path) {
     if (!address_or_path.starts_with('/')) return address_or_path;
-    gchar* const written = g_filename_to_uri(address_or_path.c_str(), nullptr, nullptr);
-    std::string address = text_or_nothing(written);
-    g_free(written);
-    return address;
+    return take_text(g_filename_to_uri(address_or_path.c_str(), nullptr, nullptr));
 }
 
 Result<> launch(GDesktopAppInfo* application, std::string address) {
@@ -88,19 +93,15 @@ Result<> launch(GDesktopAppInfo* application, std::string address) {
     };
     // Its first "Save as" shows the folder that it starts in.
     const std::string home = user_folder(UserFolder::home).value_or("").string();
-    gchar* const own_folder = g_desktop_app_info_get_string(application, "Path");
+    const bool has_own_folder = g_desktop_app_info_has_key(application, "Path");
     GList what{address.data(), nullptr, nullptr};
     const Object<GAppLaunchContext> context(g_app_launch_context_new());
     g_app_launch_context_setenv(context.get(), opened_variable, opened_now().c_str());
     GError* error = nullptr;
-    g_desktop_app_info_launch_uris_as_manager(application, address.empty() ? nullptr : &what, context.get(),
-                                              quiet, settle_at, own_folder ? nullptr : gpointer(home.c_str()),
-                                              nullptr, nullptr, &error);
-    g_free(own_folder);
-    if (!error) return {};
-    const std::string sentence = error->message;
-    g_error_free(error);
-    return fail(sentence);
+    g_desktop_app_info_launch_uris_as_manager(
+        application, address.empty() ? nullptr : &what, context.get(), quiet, settle_at,
+        has_own_folder ? nullptr : gpointer(home.c_str()), nullptr, nullptr, &error);
+    return error ? Result<>(failure_of(error)) : Result<>();
 }
 
 std::string content_type(const fs::path& path) {
@@ -144,9 +145,7 @@ std::optional<fs::path> file_at(const std::string& address_or_path) {
     for (const char* marks : {"", "#", "#?"}) {
         const std::string address = address_or_path.substr(0, address_or_path.find_first_of(marks));
         const Object<GFile> file(g_file_new_for_uri(address.c_str()));
-        gchar* const path = g_file_get_path(file.get());
-        const fs::path found = text_or_nothing(path);
-        g_free(path);
+        const fs::path found = take_text(g_file_get_path(file.get()));
         if (is_there(found)) return found;
     }
     return std::nullopt;
@@ -223,29 +222,13 @@ Result<> open_externally(const std::string& address_or_path, std::stop_token sto
 }
 
 std::string application_name(const std::string& program, const std::string& window_class) {
-    const auto has_class = [](GAppInfo* application, const std::string& wanted) {
-        const char* written = g_desktop_app_info_get_startup_wm_class(G_DESKTOP_APP_INFO(application));
-        return lower_case(text_or_nothing(written)) == wanted;
-    };
-    const std::string wanted_class = lower_case(window_class), wanted_program = lower_case(program);
-    std::string name;
-    GList* const all = g_app_info_get_all();
-    const auto look_for = [&](auto fits, const std::string& wanted) {
-        for (GList* each = all; each && name.empty() && !wanted.empty(); each = each->next) {
-            auto* application = static_cast<GAppInfo*>(each->data);
-            if (g_app_info_should_show(application) && fits(application, wanted))
-                name = text_or_nothing(g_app_info_get_name(application));
-        }
-    };
-    look_for(has_class, wanted_class);
-    look_for(is_called, wanted_class);
-    look_for(is_program, wanted_program);
-    g_list_free_full(all, g_object_unref);
-    return name;
+    const auto found = installed_application(
+        {{has_window_class, window_class}, {is_called, window_class}, {is_program, program}});
+    return found ? text_or_nothing(g_app_info_get_name(found.get())) : "";
 }
 
 Result<> start_application(const std::string& name, const std::string& address_or_path) {
-    auto application = installed_application(name);
+    auto application = installed_application({{is_called, name}, {is_program, name}});
     if (!application) application = application_described_as(name);
     if (!application) return fail("no application of this name is installed");
     const bool opens_files = g_app_info_supports_files(application.get()),

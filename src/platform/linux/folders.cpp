@@ -16,26 +16,13 @@ namespace {
 struct Name {
     std::string_view variable, usual;
 };
-
-Name name_of(UserFolder folder) {
-    switch (folder) {
-    case UserFolder::home:
-        break;
-    case UserFolder::desktop:
-        return {"XDG_DESKTOP_DIR", "Desktop"};
-    case UserFolder::documents:
-        return {"XDG_DOCUMENTS_DIR", "Documents"};
-    case UserFolder::downloads:
-        return {"XDG_DOWNLOAD_DIR", "Downloads"};
-    case UserFolder::music:
-        return {"XDG_MUSIC_DIR", "Music"};
-    case UserFolder::pictures:
-        return {"XDG_PICTURES_DIR", "Pictures"};
-    case UserFolder::videos:
-        return {"XDG_VIDEOS_DIR", "Videos"};
-    }
-    return {};
-}
+constexpr Name names[] = {{}, // of the home folder
+                          {"XDG_DESKTOP_DIR", "Desktop"},
+                          {"XDG_DOCUMENTS_DIR", "Documents"},
+                          {"XDG_DOWNLOAD_DIR", "Downloads"},
+                          {"XDG_MUSIC_DIR", "Music"},
+                          {"XDG_PICTURES_DIR", "Pictures"},
+                          {"XDG_VIDEOS_DIR", "Videos"}};
 
 // A line reads XDG_MUSIC_DIR="$HOME/Musik" or names a path from the root, with "\" before special characters.
 std::optional<fs::path> folder_in_line(std::string_view line, std::string_view variable,
@@ -63,7 +50,7 @@ std::optional<fs::path> folder_in_line(std::string_view line, std::string_view v
 std::optional<fs::path> user_folder(UserFolder folder) {
     const auto home = home_folder();
     if (!home || folder == UserFolder::home) return home;
-    const Name name = name_of(folder);
+    const Name& name = names[std::size_t(folder)];
     std::optional<fs::path> found;
     if (const auto table = read_file(config_folder().value_or(*home) / "user-dirs.dirs"))
         for (const std::string_view line : split_lines(*table))

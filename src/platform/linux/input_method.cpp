@@ -18,9 +18,8 @@ namespace zizo {
 
 namespace {
 
-using Variant = std::unique_ptr<GVariant, decltype(&g_variant_unref)>;
-
-constexpr int limit = 5'000; // milliseconds: at its first word it reads its dictionaries
+constexpr BusObject the_bus{"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus"};
+constexpr Milliseconds limit = 5s; // at its first word it reads its dictionaries
 // What was being composed comes by another way than our keys, which would overtake it.
 constexpr Milliseconds time_to_write = 60ms, slowest_change = 300ms, time_to_ask = 50ms, between_looks = 5ms;
 // A window that has just opened turns to its input method at last when it has nothing else to do.
@@ -58,7 +57,7 @@ public:
         g_variant_get(group.get(), "(&s)", &name);
         const auto details = ask("InputMethodGroupInfo", g_variant_new("(s)", name));
         if (!details) return std::nullopt;
-        const Variant engines(g_variant_get_child_value(details.get(), 1), &g_variant_unref);
+        const Variant engines(g_variant_get_child_value(details.get(), 1));
         GVariantIter all;
         g_variant_iter_init(&all, engines.get());
         const char *engine = nullptr, *layout = nullptr;
@@ -70,25 +69,19 @@ public:
     static bool is_plain(std::string_view engine) { return engine.starts_with("keyboard-"); }
 
     std::uint32_t process() const {
-        const Variant answer(g_dbus_connection_call_sync(bus_.get(), "org.freedesktop.DBus",
-                                                         "/org/freedesktop/DBus", "org.freedesktop.DBus",
-                                                         "GetConnectionUnixProcessID",
-                                                         g_variant_new("(s)", daemon), G_VARIANT_TYPE("(u)"),
-                                                         G_DBUS_CALL_FLAGS_NONE, limit, nullptr, nullptr),
-                             &g_variant_unref);
-        guint32 process = 0;
-        if (answer) g_variant_get(answer.get(), "(u)", &process);
-        return process;
+        const auto answer = zizo::ask(bus_.get(), the_bus, "GetConnectionUnixProcessID",
+                                      g_variant_new("(s)", daemon), {limit});
+        return answer ? g_variant_get_uint32(last_value_in(answer->get()).get()) : 0;
     }
 
 private:
     static constexpr const char* daemon = "org.fcitx.Fcitx5";
 
     Variant ask(const char* method, GVariant* arguments) const {
-        return {g_dbus_connection_call_sync(bus_.get(), daemon, "/controller", "org.fcitx.Fcitx.Controller1",
-                                            method, arguments, nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START,
-                                            limit, nullptr, nullptr),
-                &g_variant_unref};
+        constexpr BusObject controller{daemon, "/controller", "org.fcitx.Fcitx.Controller1"};
+        return zizo::ask(bus_.get(), controller, method, arguments,
+                         {limit, nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START})
+            .value_or(nullptr);
     }
 
     Object<GDBusConnection> bus_;
@@ -170,17 +163,14 @@ public:
         });
     }
 
-    Variant ask_bus(const char* method, GVariant* arguments) const {
-        return ask("org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", method,
-                   arguments);
-    }
+    Variant ask_bus(const char* method, GVariant* arguments) const { return ask(the_bus, method, arguments); }
     Variant ask_ibus(const char* method, GVariant* arguments) const {
-        return ask(ibus, path, ibus, method, arguments);
+        return ask({ibus, path, ibus}, method, arguments);
     }
 
     // "libpinyin", "xkb:de::ger"; empty: none.
     std::string engine() const {
-        const auto answer = ask(ibus, path, "org.freedesktop.DBus.Properties", "Get",
+        const auto answer = ask({ibus, path, "org.freedesktop.DBus.Properties"}, "Get",
                                 g_variant_new("(ss)", ibus, "GlobalEngine"));
         return answer ? text_in(answer.get()) : "";
     }
@@ -190,22 +180,19 @@ public:
 
     // Its objects begin with their class and their attachments; then comes the name or the text.
     static std::string text_in(GVariant* message) {
-        const Variant boxed(g_variant_get_child_value(message, 0), &g_variant_unref);
-        Variant object(g_variant_get_variant(boxed.get()), &g_variant_unref);
+        const Variant boxed(g_variant_get_child_value(message, 0));
+        Variant object(g_variant_get_variant(boxed.get()));
         while (g_variant_is_of_type(object.get(), G_VARIANT_TYPE_VARIANT))
             object.reset(g_variant_get_variant(object.get()));
-        const Variant text(g_variant_get_child_value(object.get(), 2), &g_variant_unref);
+        const Variant text(g_variant_get_child_value(object.get(), 2));
         return g_variant_get_string(text.get(), nullptr);
     }
 
 private:
     static constexpr const char *ibus = "org.freedesktop.IBus", *path = "/org/freedesktop/IBus";
 
-    Variant ask(const char* whom, const char* object, const char* interface, const char* method,
-                GVariant* arguments) const {
-        return {g_dbus_connection_call_sync(bus_.get(), whom, object, interface, method, arguments, nullptr,
-                                            G_DBUS_CALL_FLAGS_NONE, limit, nullptr, nullptr),
-                &g_variant_unref};
+    Variant ask(const BusObject& whom, const char* method, GVariant* arguments) const {
+        return zizo::ask(bus_.get(), whom, method, arguments, {limit}).value_or(nullptr);
     }
 
     Object<GDBusConnection> bus_;

@@ -11,17 +11,9 @@ namespace zizo {
 
 namespace {
 
-const SecretSchema schema{"app.zizo.Key",
-                          SECRET_SCHEMA_NONE,
-                          {{"use", SECRET_SCHEMA_ATTRIBUTE_STRING}},
-                          0,
-                          {},
-                          {},
-                          {},
-                          {},
-                          {},
-                          {},
-                          {}};
+const SecretSchema schema{.name = "app.zizo.Key",
+                          .flags = SECRET_SCHEMA_NONE,
+                          .attributes = {{"use", SECRET_SCHEMA_ATTRIBUTE_STRING}}};
 
 std::optional<std::string> secret_of(SecretItem* item) {
     if (secret_item_get_locked(item)) return std::nullopt; // unlocking would ask the user
@@ -73,7 +65,7 @@ std::optional<std::string> find_or_keep(const std::string& new_key, GCancellable
 KeyRing desktop_key_ring() {
     return [](std::string_view new_key) -> std::optional<std::string> {
         constexpr auto limit = 2s;
-        if (!has_session_bus()) return std::nullopt;
+        if (session_bus_address().empty()) return std::nullopt;
 
         // In a thread that can be left behind: not every wait of the library heeds its cancellation.
         const std::shared_ptr<GCancellable> cancel(g_cancellable_new(), g_object_unref);

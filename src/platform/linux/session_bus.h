@@ -1,35 +1,41 @@
 #pragma once
 
+#include "base/clock.h"
+#include "base/result.h"
+
 #include <gio/gio.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <memory>
+#include <string>
 
+// GLib's objects and its D-Bus, in our terms.
 namespace zizo {
 
 struct Unreference {
     void operator()(gpointer object) const { g_object_unref(object); }
+    void operator()(GVariant* value) const { g_variant_unref(value); }
 };
 template<class T>
 using Object = std::unique_ptr<T, Unreference>;
+using Variant = Object<GVariant>;
 
-// Without one the library would try to start a bus of its own.
-inline bool has_session_bus() {
-    if (const char* address = std::getenv("DBUS_SESSION_BUS_ADDRESS"); address && *address) return true;
-    const char* run_folder = std::getenv("XDG_RUNTIME_DIR");
-    std::error_code ignored;
-    return run_folder && std::filesystem::exists(std::filesystem::path(run_folder) / "bus", ignored);
-}
+std::string take_text(gchar* text); // which it frees; null: nothing
+std::unexpected<Failure> failure_of(GError* error);
 
-// Null when there is none.
-inline Object<GDBusConnection> session_bus(GCancellable* cancel) {
-    if (!has_session_bus()) return nullptr;
-    Object<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, cancel, nullptr));
-    if (bus)
-        g_dbus_connection_set_exit_on_close(bus.get(),
-                                            false); // else the end of the session's bus would kill us
-    return bus;
-}
+// Empty: there is none. The libraries' own searches would start one then.
+std::string session_bus_address();
+Object<GDBusConnection> session_bus(GCancellable* cancel); // null when there is none
+
+struct BusObject {
+    const char *program, *path, *interface;
+};
+struct BusPatience {
+    Milliseconds limit;
+    GCancellable* cancel = nullptr;
+    GDBusCallFlags flags = G_DBUS_CALL_FLAGS_NONE; // the bus may start the program for it
+};
+Result<Variant> ask(GDBusConnection* bus, const BusObject& whom, const char* method, GVariant* arguments,
+                    const BusPatience& patience);
+Variant last_value_in(GVariant* answer); // however deep it is wrapped
 
 } // namespace zizo
