@@ -3,10 +3,8 @@
 
 #include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
-#include "platform/linux/atspi/covering_control.h"
 #include "platform/linux/atspi/element_actions.h"
 #include "platform/linux/atspi/element_at_point.h"
-#include "platform/linux/atspi/open_actions.h"
 #include "platform/linux/atspi/selected_text.h"
 #include "platform/linux/atspi/texts_inside.h"
 #include "platform/linux/atspi/window_reader.h"
@@ -28,9 +26,7 @@ public:
     std::vector<AccessibleElement> elements_in(WindowId meant, std::span<const Point> points,
                                                Milliseconds limit, std::stop_token stop) override {
         std::vector<AccessibleElement> elements(points.size());
-        const auto connection = bus_.connect(stop);
-        if (!connection) return elements;
-        BusConversation bus(connection.get(), limit, stop);
+        BusConversation bus(bus_.connect(stop), limit, stop);
         std::map<WindowId, std::optional<ProgramWindow>> windows{{0, std::nullopt}};
         for (std::size_t i = 0; i < points.size(); ++i) {
             const WindowId id = meant != 0 ? meant : windows_.at(points[i]);
@@ -46,16 +42,12 @@ public:
 
     Result<std::vector<AccessibleNode>> descendants(WindowId window, const Question& question,
                                                     std::stop_token stop) override {
-        const auto connection = bus_.connect(stop);
-        if (!connection) return {};
-        BusConversation bus(connection.get(), question.limit, stop);
+        BusConversation bus(bus_.connect(stop), question.limit, stop);
         const auto found = TRY(find(bus, window));
         if (!found) return {};
         const std::string& name = found->reference.program;
-        const auto direct = bus_.connect_to(bus, name);
-        std::optional<BusConversation> shorter_way;
-        if (direct) shorter_way.emplace(direct.get(), bus.time_left(), stop);
-        BusConversation& program = shorter_way ? *shorter_way : bus;
+        BusConversation shorter_way{bus_.connect_to(bus, name), bus.time_left(), stop};
+        BusConversation& program = shorter_way ? shorter_way : bus;
         auto nodes = read_elements(bus, program, *found, question, pages_to_come_);
         if (question.cut_short && !program.has_heard(name)) question.cut_short();
         // What a very large window has told in time is worth something; half of what a program has left is
@@ -66,48 +58,48 @@ public:
 
     std::vector<std::vector<std::string>> texts_in(std::span<const ElementReference> elements,
                                                    Milliseconds limit, std::stop_token stop) override {
-        const auto connection = bus_.connect(stop);
-        if (!connection || elements.empty()) return std::vector<std::vector<std::string>>(elements.size());
-        BusConversation bus(connection.get(), limit, stop);
+        BusConversation bus(bus_.connect(stop), limit, stop);
         return texts_inside(bus, elements);
     }
 
     std::optional<AccessibleNode> control_over(WindowId window, const AccessibleNode& element, Point point,
                                                Milliseconds limit, std::stop_token stop) override {
-        const auto connection = bus_.connect(stop);
-        if (!connection) return std::nullopt;
-        BusConversation bus(connection.get(), limit, stop);
+        BusConversation bus(bus_.connect(stop), limit, stop);
         const auto found = find(bus, window).value_or(std::nullopt);
         return found ? covering_control(bus, *found, element, point) : std::nullopt;
     }
 
     Result<> show(const ElementReference& element, Milliseconds limit, std::stop_token stop) override {
-        const auto connection = bus_.connect(stop);
-        if (!connection) return no_service();
-        BusConversation bus(connection.get(), limit, stop);
+        BusConversation bus(bus_.connect(stop), limit, stop);
         return traced("shown", zizo::show(bus, element));
     }
 
     Result<> show_at(const ElementReference& element, Point place, Milliseconds limit,
                      std::stop_token stop) override {
-        const auto connection = bus_.connect(stop);
-        if (!connection) return no_service();
-        BusConversation bus(connection.get(), limit, stop);
+        BusConversation bus(bus_.connect(stop), limit, stop);
         return traced("shown elsewhere", zizo::show_at(bus, element, place));
     }
 
     Result<> act(const ElementReference& element, ElementAction wanted, Milliseconds limit,
                  std::stop_token stop) override {
-        auto connection = bus_.connect(stop);
-        if (!connection) return no_service();
-        BusConversation bus(connection.get(), limit, stop);
-        auto done = traced("acted on", act_on(bus, element, wanted));
-        if (!bus.left_open().empty()) open_actions_.add(std::move(connection), bus.left_open(), element);
+        auto bus = std::make_unique<BusConversation>(bus_.connect(stop), limit, stop);
+        auto done = traced("acted on", act_on(*bus, element, wanted));
+        if (bus->has_open_questions()) {
+            std::uint32_t process = 0;
+            BusConversation other(bus_.connect(), 1s);
+            ask_process(other, element.program, [&process](std::uint32_t told) { process = told; });
+            other.finish();
+            const std::lock_guard held(lock_);
+            unanswered_.emplace(process, std::move(bus));
+        }
         return done;
     }
 
     Result<> may_press_keys() override {
-        if (!open_actions_.has_any_of(windows_.describe(windows_.foreground()).process)) return {};
+        const std::uint32_t process = windows_.describe(windows_.foreground()).process;
+        const std::lock_guard held(lock_);
+        std::erase_if(unanswered_, [](auto& action) { return !action.second->has_open_questions(); });
+        if (!unanswered_.contains(process)) return {};
         return fail(
             "the program has not answered yet what it was asked to do, as it may have opened a dialog "
             "for it, and a key could freeze it now, so none was pressed. Finish that dialog with the "
@@ -116,25 +108,19 @@ public:
 
     std::optional<bool> has_selected_text(const ElementReference& field, Milliseconds limit,
                                           std::stop_token stop) override {
-        const auto connection = bus_.connect(stop);
-        if (!connection) return std::nullopt;
-        BusConversation bus(connection.get(), limit, stop);
+        BusConversation bus(bus_.connect(stop), limit, stop);
         return zizo::has_selected_text(bus, field);
     }
 
     std::optional<std::string> line_before_caret(const ElementReference& field, Milliseconds limit,
                                                  std::stop_token stop) override {
-        const auto connection = bus_.connect(stop);
-        if (!connection) return std::nullopt;
-        BusConversation bus(connection.get(), limit, stop);
+        BusConversation bus(bus_.connect(stop), limit, stop);
         return zizo::line_before_caret(bus, field);
     }
 
     Result<std::string> set_value(const ElementReference& element, std::string_view text, Milliseconds limit,
                                   std::stop_token stop) override {
-        const auto connection = bus_.connect(stop);
-        if (!connection) return no_service();
-        BusConversation bus(connection.get(), limit, stop);
+        BusConversation bus(bus_.connect(stop), limit, stop);
         return traced("given a value", put_value(bus, element, text));
     }
 
@@ -143,10 +129,6 @@ private:
     static Result<T> traced(std::string_view what, Result<T> result) {
         trace("{}: {}", what, result ? "done" : result.error().sentence);
         return result;
-    }
-
-    static std::unexpected<Failure> no_service() {
-        return fail("this desktop has no accessibility service", FailureKind::unreachable);
     }
 
     Result<std::optional<ProgramWindow>> find(BusConversation& bus, WindowId window) {
@@ -158,7 +140,8 @@ private:
     XConnection x_;
     AccessibilityBus bus_;
     PagesToCome pages_to_come_;
-    OpenActions open_actions_{bus_};
+    std::mutex lock_;
+    std::multimap<std::uint32_t, std::unique_ptr<BusConversation>> unanswered_; // by process
     std::jthread announcer_;
 };
 

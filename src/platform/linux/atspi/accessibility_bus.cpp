@@ -1,6 +1,7 @@
 // AT-SPI's own D-Bus, through libdbus, with pipelined calls.
 #include "platform/linux/atspi/accessibility_bus.h"
 
+#include "platform/linux/session_bus.h"
 #include "platform/linux/x11/x_connection.h"
 
 #include <algorithm>
@@ -41,20 +42,9 @@ DBusConnection* open_bus(const std::string& address) {
     return connection;
 }
 
-// Never by the library's own search: without a session it would start one.
-std::string session_bus_address() {
-    if (const char* address = std::getenv("DBUS_SESSION_BUS_ADDRESS")) return address;
-    if (const char* folder = std::getenv("XDG_RUNTIME_DIR"))
-        return "unix:path=" + std::string(folder) + "/bus";
-    return {};
-}
-
 std::string address_on_root_window() {
     XConnection x;
-    if (!x.works()) return {};
-    const auto question = xcb_get_property(x, 0, x.root(), x.atom("AT_SPI_BUS"), XCB_ATOM_ANY, 0, 1024);
-    return std::string(
-        bytes_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x, question, nullptr))));
+    return std::string(bytes_of(x.property(x.root(), "AT_SPI_BUS")));
 }
 
 } // namespace
@@ -126,9 +116,9 @@ std::vector<ElementReference> references_in(BusAnswer answer) {
     return references;
 }
 
-BusConversation::BusConversation(DBusConnection* connection, Milliseconds limit, std::stop_token stop)
-    : connection_(connection), deadline_(std::chrono::steady_clock::now() + limit), patience_(limit / 2),
-      stop_(std::move(stop)) {}
+BusConversation::BusConversation(BusConnection connection, Milliseconds limit, std::stop_token stop)
+    : connection_(std::move(connection)), deadline_(std::chrono::steady_clock::now() + limit),
+      patience_(limit / 2), stop_(std::move(stop)) {}
 
 BusConversation::~BusConversation() { forget_questions(); }
 
@@ -146,6 +136,13 @@ void BusConversation::leave_questions_open() {
     for (const auto& [number, question] : under_way_)
         left_open_.push_back(number);
     forget_questions();
+}
+
+// For a program that has left the bus answers.
+bool BusConversation::has_open_questions() {
+    if (left_open_.empty() || !dbus_connection_read_write(connection_.get(), 0)) return false;
+    take_answers();
+    return !left_open_.empty();
 }
 
 void BusConversation::append(DBusMessageIter& place, std::string_view text) {
@@ -178,7 +175,7 @@ bool BusConversation::finish() {
         if (left <= 0ms || stop_.stop_requested()) return break_off();
         send_more();
         if (under_way_.empty()) continue;
-        if (!dbus_connection_read_write(connection_, int(std::min(left, look_for_stop).count()))) {
+        if (!dbus_connection_read_write(connection_.get(), int(std::min(left, look_for_stop).count()))) {
             for (auto& [name, program] : programs_)
                 program.lost = true;
             return break_off();
@@ -220,19 +217,21 @@ void BusConversation::send_more() {
         waiting_.pop_front();
         const Message message(std::exchange(question.message, nullptr));
         Program& program = programs_[question.program];
+        program.lost |= !connection_;
         if (program.lost) {
             question.answered(nullptr);
             continue;
         }
         std::uint32_t number = 0;
-        dbus_connection_send(connection_, message.get(), &number);
+        dbus_connection_send(connection_.get(), message.get(), &number);
         if (program.owed++ == 0) program.silent_since = std::chrono::steady_clock::now();
         under_way_.emplace(number, std::move(question));
     }
 }
 
 void BusConversation::take_answers() {
-    while (const Message answer{dbus_connection_pop_message(connection_)}) {
+    while (const Message answer{dbus_connection_pop_message(connection_.get())}) {
+        std::erase(left_open_, dbus_message_get_reply_serial(answer.get()));
         const auto found = under_way_.find(dbus_message_get_reply_serial(answer.get()));
         if (found == under_way_.end()) continue;
         Question question = std::move(found->second);
@@ -274,7 +273,7 @@ AccessibilityBus::~AccessibilityBus() {
         close_connection(connection);
 }
 
-AccessibilityBus::Connection AccessibilityBus::connect(std::stop_token stop) {
+BusConnection AccessibilityBus::connect(std::stop_token stop) {
     std::unique_lock lock(lock_);
     DBusConnection* connection = nullptr;
     while (!connection && !idle_.empty()) {
@@ -291,7 +290,7 @@ AccessibilityBus::Connection AccessibilityBus::connect(std::stop_token stop) {
             }};
 }
 
-AccessibilityBus::Connection AccessibilityBus::connect_to(BusConversation& bus, const std::string& program) {
+BusConnection AccessibilityBus::connect_to(BusConversation& bus, const std::string& program) {
     std::string address;
     bus.ask({program, root_path}, "org.a11y.atspi.Application", "GetApplicationBusAddress",
             [&address](DBusMessage* answer) { address = BusAnswer(answer).text(); });
@@ -299,17 +298,16 @@ AccessibilityBus::Connection AccessibilityBus::connect_to(BusConversation& bus, 
     return {open_connection(address), close_connection};
 }
 
-AccessibilityBus::Connection AccessibilityBus::connect_to_session() {
+BusConnection AccessibilityBus::connect_to_session() {
     return {open_bus(session_bus_address()), close_connection};
 }
 
 std::string AccessibilityBus::find_address(std::stop_token stop) {
     if (const char* address = std::getenv("AT_SPI_BUS_ADDRESS")) return address;
-    const Connection session = connect_to_session();
-    if (!session) return address_on_root_window();
+    BusConversation bus(connect_to_session(), service_start_limit, std::move(stop));
+    if (!bus) return address_on_root_window();
     const ElementReference service{"org.a11y.Bus", "/org/a11y/bus"};
     std::string address;
-    BusConversation bus(session.get(), service_start_limit, std::move(stop));
     bus.ask(service, "org.a11y.Bus", "GetAddress",
             [&address](DBusMessage* answer) { address = BusAnswer(answer).text(); });
     // Some programs describe their windows only from the moment when somebody wants to know.

@@ -47,16 +47,21 @@ private:
 
 std::vector<ElementReference> references_in(BusAnswer answer);
 
+using BusConnection = std::unique_ptr<DBusConnection, std::function<void(DBusConnection*)>>;
+
 // A conversation with the programs on the accessibility bus: many questions are under way at once, and each
-// answer may lead to new ones. For one thread.
+// answer may lead to new ones. Without a connection none is answered. For one thread.
 class BusConversation {
 public:
     // Called with null when the program refused, has left, or hangs.
     using Answered = std::move_only_function<void(DBusMessage*)>;
 
-    BusConversation(DBusConnection* connection, Milliseconds limit, std::stop_token stop = {});
+    BusConversation(BusConnection connection, Milliseconds limit, std::stop_token stop = {});
+    BusConversation(DBusConnection* of_the_caller, Milliseconds limit, std::stop_token stop = {})
+        : BusConversation(BusConnection(of_the_caller, [](DBusConnection*) {}), limit, std::move(stop)) {}
     ~BusConversation();
     BusConversation(const BusConversation&) = delete;
+    explicit operator bool() const { return connection_ != nullptr; }
 
     // The arguments are texts, 32-bit numbers, flags, or functions that append what is more complicated.
     template<class... Arguments>
@@ -93,7 +98,7 @@ public:
     void forget_questions(); // also from within an answer: finish() then waits for no other one
     // The same, where it matters that the answers are still to come.
     void leave_questions_open();
-    const std::vector<std::uint32_t>& left_open() const { return left_open_; } // by serial number
+    bool has_open_questions(); // now; waits for nothing
 
     // A program that hangs is most often silent from the start. One that has answered gets the usual time.
     void await_first_answers_for(Milliseconds limit) { first_patience_ = limit; }
@@ -134,14 +139,14 @@ private:
     void give_up_hanging_programs();
     bool break_off();
 
-    DBusConnection* connection_;
+    BusConnection connection_;
     std::chrono::steady_clock::time_point deadline_;
     Milliseconds patience_; // with a program from which nothing comes at all
     Milliseconds first_patience_ = patience_;
     std::stop_token stop_;
     std::deque<Question> waiting_;
     std::unordered_map<std::uint32_t, Question> under_way_; // by serial number
-    std::vector<std::uint32_t> left_open_;
+    std::vector<std::uint32_t> left_open_;                  // the same
     std::unordered_map<std::string, Program> programs_;
     std::chrono::steady_clock::time_point last_look_;
 };
@@ -153,13 +158,12 @@ public:
     ~AccessibilityBus();
 
     // A connection for one conversation; null without a bus.
-    using Connection = std::unique_ptr<DBusConnection, std::function<void(DBusConnection*)>>;
-    Connection connect(std::stop_token stop = {});
+    BusConnection connect(std::stop_token stop = {});
     // Straight to a program, which halves the way; null when it does not offer that.
-    static Connection connect_to(BusConversation& bus, const std::string& program);
+    static BusConnection connect_to(BusConversation& bus, const std::string& program);
     // To the bus of the user's session, for programs that tell about themselves in ways of their own; null
     // without one.
-    static Connection connect_to_session();
+    static BusConnection connect_to_session();
 
 private:
     static std::string find_address(std::stop_token stop);

@@ -9,7 +9,7 @@
 
 namespace zizo {
 
-std::string property_text(DBusMessage* answer) { return BusAnswer(answer).inside().text(); }
+std::string property_text(DBusMessage* answer) { return readable(BusAnswer(answer).inside().text()); }
 
 std::vector<std::string> texts_in(DBusMessage* answer) {
     std::vector<std::string> texts;
@@ -39,6 +39,34 @@ std::uint64_t states_in(BusAnswer answer) {
     BusAnswer words = answer.inside();
     const auto low = std::uint64_t(words.number()) & 0xffffffff;
     return low | std::uint64_t(words.number()) << 32;
+}
+
+std::int64_t property_number(DBusMessage* answer) {
+    return answer ? BusAnswer(answer).inside().number() : -1;
+}
+
+std::optional<ElementReference> property_reference(DBusMessage* answer) {
+    return BusAnswer(answer).inside().reference();
+}
+
+std::optional<ElementReference> related_in(DBusMessage* answer, Relation how) {
+    for (BusAnswer relations = BusAnswer(answer).inside(); !relations.at_end();) {
+        BusAnswer relation = relations.inside();
+        if (relation.number() != std::int64_t(how)) continue;
+        if (const auto related = references_in(relation); !related.empty()) return related.front();
+    }
+    return std::nullopt;
+}
+
+void ask_whether_at(BusConversation& bus, const ElementReference& element, Point point, Told<bool> told) {
+    const auto tell = [told](DBusMessage* answer) { told(BusAnswer(answer).flag()); };
+    bus.ask(element, bus_interface::component, "Contains", tell, point.x, point.y, in_window);
+}
+
+void ask_process(BusConversation& bus, const std::string& program, Told<std::uint32_t> told) {
+    bus.ask(
+        {DBUS_SERVICE_DBUS, DBUS_PATH_DBUS}, DBUS_INTERFACE_DBUS, "GetConnectionUnixProcessID",
+        [told](DBusMessage* answer) { told(std::uint32_t(BusAnswer(answer).number())); }, program);
 }
 
 void ask_text(BusConversation& bus, const ElementReference& element, Told<std::string> told) {
@@ -83,6 +111,14 @@ void ask_children_of(BusConversation& bus, const ElementReference& element,
             told(child ? std::vector{*child} : std::vector<ElementReference>());
         };
         bus.ask(element, bus_interface::accessible, "GetChildAtIndex", tell_first, std::int32_t{0});
+    });
+}
+
+void ask_children_of(BusConversation& bus, const ElementReference& element, std::int64_t most,
+                     Told<std::vector<ElementReference>> told) {
+    bus.ask_property(element, bus_interface::accessible, "ChildCount", [=, &bus](DBusMessage* answer) {
+        const std::int64_t count = property_number(answer);
+        if (count > 0 && count <= most) ask_children_of(bus, element, told);
     });
 }
 

@@ -7,6 +7,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 // What programs tell about their elements, in our terms. An answer may be missing.
@@ -36,15 +37,33 @@ Rect box_in(DBusMessage* answer);
 Role role_in(DBusMessage* answer);
 std::uint64_t states_in(BusAnswer answer); // a bit for each ElementState
 std::uint64_t states_in(DBusMessage* answer);
+std::int64_t property_number(DBusMessage* answer); // -1: there was none
+inline void ignored(DBusMessage* /*answer*/) {}
+std::optional<ElementReference> property_reference(DBusMessage* answer);
+enum class Relation { labelled_by = 2, popup_for = 15 };
+std::optional<ElementReference> related_in(DBusMessage* answer, Relation how); // the first one
+
+// What an answer tells comes to stand there: `bus.ask(element, accessible, "GetRole", into(role, role_in))`.
+template<class T>
+auto into(T& place, std::type_identity_t<T> (*read)(DBusMessage*)) {
+    return [&place, read](DBusMessage* answer) { place = read(answer); };
+}
 
 // Questions that are asked in more than one place. `told` is called when the conversation has come so far.
 template<class T>
 using Told = std::function<void(T)>;
+// Whether it is there, in pixels of its window. GTK 4 knows that of nothing else.
+void ask_whether_at(BusConversation& bus, const ElementReference& element, Point point, Told<bool> told);
+void ask_process(BusConversation& bus, const std::string& program,
+                 Told<std::uint32_t> told); // 0: it has left
 void ask_text(BusConversation& bus, const ElementReference& element, Told<std::string> told); // its beginning
 // GTK 4 calls a field that shows only dots an ordinary one, and tells the password in it.
 void ask_text_unless_masked(BusConversation& bus, const ElementReference& element, Told<std::string> told);
 void ask_number(BusConversation& bus, const ElementReference& element, Told<std::string> told); // of a slider
 void ask_children_of(BusConversation& bus, const ElementReference& element,
+                     Told<std::vector<ElementReference>> told);
+// None where there are more: a spreadsheet would list a billion cells.
+void ask_children_of(BusConversation& bus, const ElementReference& element, std::int64_t most,
                      Told<std::vector<ElementReference>> told);
 void ask_child_at(BusConversation& bus, const ElementReference& element, Point point,
                   Told<std::optional<ElementReference>> told);

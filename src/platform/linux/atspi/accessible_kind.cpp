@@ -3,8 +3,62 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
+#include <vector>
 
 namespace zizo {
+
+namespace {
+
+const std::vector<std::pair<ControlType, std::vector<Role>>> kinds = {
+    {ControlType::button, {Role::push_button, Role::toggle_button}},
+    {ControlType::split_button, {Role::button_with_menu}},
+    {ControlType::calendar, {Role::calendar, Role::date_editor}},
+    {ControlType::check_box, {Role::check_box, Role::switch_button}},
+    {ControlType::radio_button, {Role::radio_button}},
+    {ControlType::combo_box, {Role::combo_box}},
+    {ControlType::edit, {Role::text, Role::password_text, Role::autocomplete, Role::edit_bar, Role::entry}},
+    {ControlType::hyperlink, {Role::link}},
+    {ControlType::image, {Role::icon, Role::image}},
+    {ControlType::text, {Role::label, Role::static_text, Role::paragraph, Role::caption, Role::heading}},
+    {ControlType::list, {Role::list, Role::list_box}},
+    {ControlType::list_item, {Role::list_item}},
+    {ControlType::tree, {Role::tree, Role::tree_table}},
+    {ControlType::tree_item, {Role::tree_item}},
+    {ControlType::table, {Role::table}},
+    {ControlType::data_item, {Role::table_cell, Role::table_row}},
+    {ControlType::header, {Role::header}},
+    {ControlType::header_item,
+     {Role::column_header, Role::row_header, Role::table_column_header, Role::table_row_header}},
+    {ControlType::menu_bar, {Role::menu_bar}},
+    {ControlType::menu, {Role::menu, Role::popup_menu}},
+    {ControlType::menu_item,
+     {Role::menu_item, Role::check_menu_item, Role::radio_menu_item, Role::tearoff_menu_item}},
+    {ControlType::tab, {Role::page_tab_list}},
+    {ControlType::tab_item, {Role::page_tab}},
+    {ControlType::tool_bar, {Role::tool_bar}},
+    {ControlType::tool_tip, {Role::tool_tip}},
+    {ControlType::status_bar, {Role::status_bar}},
+    {ControlType::title_bar, {Role::title_bar}},
+    {ControlType::slider, {Role::slider}},
+    {ControlType::spinner, {Role::spin_button}},
+    {ControlType::scroll_bar, {Role::scroll_bar}},
+    {ControlType::progress_bar, {Role::progress_bar, Role::level_bar}},
+    {ControlType::separator, {Role::separator}},
+    {ControlType::window, {Role::frame, Role::dialog, Role::alert, Role::file_chooser, Role::window}},
+    {ControlType::document,
+     {Role::terminal, Role::document_frame, Role::document_spreadsheet, Role::document_presentation,
+      Role::document_text, Role::document_web, Role::document_email}},
+    {ControlType::group,
+     {Role::panel, Role::section, Role::form, Role::footer, Role::grouping, Role::info_bar, Role::block_quote,
+      Role::article, Role::landmark}},
+    {ControlType::pane,
+     {Role::filler, Role::internal_frame, Role::layered_pane, Role::root_pane, Role::scroll_pane,
+      Role::split_pane, Role::viewport}},
+    {ControlType::custom, {Role::drawing_area}},
+};
+
+} // namespace
 
 bool has_number(ControlType type) {
     return type == ControlType::slider || type == ControlType::spinner || type == ControlType::scroll_bar ||
@@ -28,134 +82,9 @@ ControlType control_type_of(Role role, Role parent) {
     // To Qt each button that stays down is a checkbox.
     if (role == Role::check_box && parent == Role::tool_bar) return ControlType::button;
 
-    switch (role) {
-    case Role::push_button:
-    case Role::toggle_button:
-        return ControlType::button;
-    case Role::button_with_menu:
-        return ControlType::split_button;
-    case Role::calendar:
-    case Role::date_editor:
-        return ControlType::calendar;
-    case Role::check_box:
-    case Role::switch_button:
-        return ControlType::check_box;
-    case Role::radio_button:
-        return ControlType::radio_button;
-    case Role::combo_box:
-        return ControlType::combo_box;
-    case Role::text:
-    case Role::password_text:
-    case Role::autocomplete:
-    case Role::edit_bar:
-    case Role::entry:
-        return ControlType::edit;
-    case Role::link:
-        return ControlType::hyperlink;
-    case Role::icon:
-    case Role::image:
-        return ControlType::image;
-    case Role::label:
-    case Role::static_text:
-    case Role::paragraph:
-    case Role::caption:
-    case Role::heading:
-        return ControlType::text;
-
-    case Role::list:
-    case Role::list_box:
-        return ControlType::list;
-    case Role::list_item:
-        return ControlType::list_item;
-    case Role::tree:
-    case Role::tree_table:
-        return ControlType::tree;
-    case Role::tree_item:
-        return ControlType::tree_item;
-    case Role::table:
-        return ControlType::table;
-    case Role::table_cell:
-    case Role::table_row:
-        return ControlType::data_item;
-    case Role::header:
-        return ControlType::header;
-    case Role::column_header:
-    case Role::row_header:
-    case Role::table_column_header:
-    case Role::table_row_header:
-        return ControlType::header_item;
-
-    case Role::menu_bar:
-        return ControlType::menu_bar;
-    case Role::menu:
-    case Role::popup_menu:
-        return ControlType::menu;
-    case Role::menu_item:
-    case Role::check_menu_item:
-    case Role::radio_menu_item:
-    case Role::tearoff_menu_item:
-        return ControlType::menu_item;
-    case Role::page_tab_list:
-        return ControlType::tab;
-    case Role::page_tab:
-        return ControlType::tab_item;
-    case Role::tool_bar:
-        return ControlType::tool_bar;
-    case Role::tool_tip:
-        return ControlType::tool_tip;
-    case Role::status_bar:
-        return ControlType::status_bar;
-    case Role::title_bar:
-        return ControlType::title_bar;
-
-    case Role::slider:
-        return ControlType::slider;
-    case Role::spin_button:
-        return ControlType::spinner;
-    case Role::scroll_bar:
-        return ControlType::scroll_bar;
-    case Role::progress_bar:
-    case Role::level_bar:
-        return ControlType::progress_bar;
-    case Role::separator:
-        return ControlType::separator;
-
-    case Role::frame:
-    case Role::dialog:
-    case Role::alert:
-    case Role::file_chooser:
-    case Role::window:
-        return ControlType::window;
-    case Role::terminal:
-    case Role::document_frame:
-    case Role::document_spreadsheet:
-    case Role::document_presentation:
-    case Role::document_text:
-    case Role::document_web:
-    case Role::document_email:
-        return ControlType::document;
-    case Role::panel:
-    case Role::section:
-    case Role::form:
-    case Role::footer:
-    case Role::grouping:
-    case Role::info_bar:
-    case Role::block_quote:
-    case Role::article:
-    case Role::landmark:
-        return ControlType::group;
-    case Role::filler:
-    case Role::internal_frame:
-    case Role::layered_pane:
-    case Role::root_pane:
-    case Role::scroll_pane:
-    case Role::split_pane:
-    case Role::viewport:
-        return ControlType::pane;
-    case Role::drawing_area:
-        return ControlType::custom;
-    }
-    return ControlType::unknown;
+    const auto kind = std::ranges::find_if(
+        kinds, [role](const auto& kind) { return std::ranges::count(kind.second, role) > 0; });
+    return kind == kinds.end() ? ControlType::unknown : kind->first;
 }
 
 } // namespace zizo

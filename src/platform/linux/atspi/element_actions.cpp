@@ -49,14 +49,14 @@ void ask_actions(BusConversation& bus, const ElementReference& element, std::vec
 
 Result<Facts> facts_of(BusConversation& bus, const ElementReference& element) {
     Facts facts;
-    bus.ask(element, accessible, "GetRole", [&](DBusMessage* answer) { facts.role = role_in(answer); });
-    bus.ask(element, accessible, "GetState", [&](DBusMessage* answer) { facts.states = states_in(answer); });
+    bus.ask(element, accessible, "GetRole", into(facts.role, role_in));
+    bus.ask(element, accessible, "GetState", into(facts.states, states_in));
     bus.ask(element, accessible, "GetInterfaces", [&](DBusMessage* answer) {
         facts.interfaces = texts_in(answer);
         if (facts.offers(action)) ask_actions(bus, element, facts.actions);
     });
     bus.ask_property({element.program, root_path}, application, "ToolkitName",
-                     [&](DBusMessage* answer) { facts.toolkit = property_text(answer); });
+                     into(facts.toolkit, property_text));
     TRY(finish(bus, element));
     trace("used: role {} of {}, {} interfaces, actions: {}", int(facts.role), facts.toolkit,
           facts.interfaces.size(), fmt::join(facts.actions, ", "));
@@ -123,21 +123,16 @@ Result<> press(BusConversation& bus, const ElementReference& element, const Fact
     return accepted(bus, element, action, "DoAction", std::int32_t{0});
 }
 
+std::int32_t place_in(DBusMessage* answer) { return answer ? std::int32_t(BusAnswer(answer).number()) : -1; }
+
 bool select_row(BusConversation& bus, const ElementReference& rows, std::int32_t place) {
-    std::optional<std::int32_t> row;
-    bus.ask(
-        rows, table, "GetRowAtIndex",
-        [&row](DBusMessage* answer) {
-            if (answer) row = std::int32_t(BusAnswer(answer).number());
-        },
-        place);
-    if (!bus.finish() || row.value_or(-1) < 0 || !accepted(bus, rows, table, "AddRowSelection", *row))
-        return false;
+    std::int32_t row = -1;
+    bus.ask(rows, table, "GetRowAtIndex", into(row, place_in), place);
+    if (!bus.finish() || row < 0 || !accepted(bus, rows, table, "AddRowSelection", row)) return false;
     bus.ask(rows, table, "GetSelectedRows", [&](DBusMessage* answer) {
         for (BusAnswer each = BusAnswer(answer).inside(); !each.at_end();)
             if (const auto other = std::int32_t(each.number()); other != row)
-                bus.ask(
-                    rows, table, "RemoveRowSelection", [](DBusMessage*) {}, other);
+                bus.ask(rows, table, "RemoveRowSelection", ignored, other);
     });
     return bus.finish();
 }
@@ -147,11 +142,8 @@ bool select_row(BusConversation& bus, const ElementReference& rows, std::int32_t
 bool select_in_parent(BusConversation& bus, const ElementReference& element) {
     std::optional<ElementReference> parent;
     std::int32_t place = -1;
-    bus.ask_property(element, accessible, "Parent",
-                     [&](DBusMessage* answer) { parent = BusAnswer(answer).inside().reference(); });
-    bus.ask(element, accessible, "GetIndexInParent", [&](DBusMessage* answer) {
-        if (answer) place = std::int32_t(BusAnswer(answer).number());
-    });
+    bus.ask_property(element, accessible, "Parent", into(parent, property_reference));
+    bus.ask(element, accessible, "GetIndexInParent", into(place, place_in));
     if (!bus.finish() || !parent || place < 0) return false;
     const auto facts = facts_of(bus, *parent);
     if (!facts) return false;

@@ -2,6 +2,7 @@
 
 #include "platform/linux/atspi/element_at_point.h"
 
+#include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
 
 #include <algorithm>
@@ -89,14 +90,9 @@ struct Descent {
     }
 
     void ask_whether_there(const ElementReference& child, const Step& outer, Told<bool> told) const {
-        const Point asked = outer.placement.as_told(point);
-        if (is_gtk_4)
-            bus.ask(
-                child, component, "Contains", [told](DBusMessage* answer) { told(BusAnswer(answer).flag()); },
-                asked.x, asked.y, in_window);
-        else
-            bus.ask(child, accessible, "GetState",
-                    [told](DBusMessage* answer) { told(has(states_in(answer), ElementState::selected)); });
+        if (is_gtk_4) return ask_whether_at(bus, child, outer.placement.as_told(point), told);
+        bus.ask(child, accessible, "GetState",
+                [told](DBusMessage* answer) { told(has(states_in(answer), ElementState::selected)); });
     }
 
     void enter(const ElementReference& child, const Step& outer) const {
@@ -107,8 +103,7 @@ struct Descent {
         const ElementReference& reference = found.reference;
         element.reference = reference;
         const auto take_value = [*this](std::string value) { element.value = std::move(value); };
-        bus.ask_property(reference, accessible, "Name",
-                         [*this](DBusMessage* answer) { element.name = readable(property_text(answer)); });
+        bus.ask_property(reference, accessible, "Name", into(element.name, property_text));
         bus.ask(reference, accessible, "GetLocalizedRoleName",
                 [*this](DBusMessage* answer) { element.role = BusAnswer(answer).text(); });
         if (has_number(control_type_of(found.role)))
@@ -116,9 +111,8 @@ struct Descent {
         else if (found.role != Role::password_text && found.role != Role{})
             (is_gtk_4 ? ask_text_unless_masked : ask_text)(bus, reference, take_value);
         bus.ask_property(reference, accessible, "Parent", [*this](DBusMessage* answer) {
-            if (const auto parent = BusAnswer(answer).inside().reference())
-                bus.ask_property(*parent, accessible, "Name",
-                                 [*this](DBusMessage* answer) { element.container = property_text(answer); });
+            if (const auto parent = property_reference(answer))
+                bus.ask_property(*parent, accessible, "Name", into(element.container, property_text));
         });
     }
 };
@@ -129,6 +123,112 @@ void ask_element_at(BusConversation& bus, const ProgramWindow& window, Point poi
                     AccessibleElement& element) {
     Descent{bus, window.is_gtk_4, point, element}.descend(
         {window.reference, Role{}, window.told, window.is_asked_in_pixels ? Placement() : window.placement});
+}
+
+namespace {
+
+// Also a bar or a dialog of the page, where there is no button.
+bool takes_clicks(Role role) {
+    const ControlType type = control_type_of(role);
+    return is_control(type) || type == ControlType::window || type == ControlType::tool_bar ||
+           role == Role::document_web || role == Role::landmark || role == Role::header ||
+           role == Role::footer;
+}
+
+// What a browser names at the point is the topmost element there. It is another one when the way up from it
+// comes past a control before it meets what the meant one lies in.
+std::optional<AccessibleNode> named_control(BusConversation& bus, const ProgramWindow& window,
+                                            const AccessibleNode& element, Point point) {
+    AccessibleElement topmost;
+    ask_element_at(bus, window, point, topmost);
+    bus.finish();
+    std::optional<AccessibleNode> found;
+    std::optional<ElementReference> step = topmost.reference;
+    constexpr int highest = 40;
+    for (int level = 0; level < highest && step && !step->path.empty(); ++level) {
+        if (*step == element.reference) return std::nullopt;
+        if (std::ranges::count(element.holders, *step, &AccessibleHolder::reference) > 0) return found;
+        AccessibleNode node{.reference = *step};
+        Role role{};
+        bus.ask(*step, accessible, "GetRole", into(role, role_in));
+        bus.ask_property(*step, accessible, "Name", into(node.name, property_text));
+        bus.ask_property(*step, accessible, "Parent", into(step, property_reference));
+        if (!bus.finish()) return std::nullopt;
+        node.type = control_type_of(role);
+        if (takes_clicks(role) && (!found || found->name.empty())) found = std::move(node);
+    }
+    return std::nullopt;
+}
+
+// Qt and GTK name the lowest of those that lie there. The later ones of a family lie over the earlier ones.
+class LaterSiblings {
+public:
+    LaterSiblings(BusConversation& bus, const ProgramWindow& window, Point point)
+        : bus_(bus), window_(window), told_(window.placement.as_told(point)) {}
+
+    std::optional<AccessibleNode> control_over(const AccessibleNode& element) {
+        ElementReference inner = element.reference;
+        for (const AccessibleHolder& holder : element.holders) {
+            look_at_children(holder.reference, inner);
+            inner = holder.reference;
+        }
+        bus_.finish();
+        return std::move(found_);
+    }
+
+private:
+    void look_at_children(const ElementReference& holder, const ElementReference& after = {}) {
+        constexpr std::int64_t most = 200;
+        ask_children_of(bus_, holder, most, [this, after](const std::vector<ElementReference>& children) {
+            const auto known = std::ranges::find(children, after);
+            const bool is_all = after.path.empty();
+            if (!is_all && known == children.end()) return;
+            for (auto each = is_all ? children.begin() : std::next(known); each != children.end(); ++each)
+                look_at(*each);
+        });
+    }
+
+    void look_at(const ElementReference& element) {
+        bus_.ask(element, accessible, "GetState", [this, element](DBusMessage* answer) {
+            const auto shown = window_.is_gtk_4 ? ElementState::visible : ElementState::showing;
+            if (!has(states_in(answer), shown)) return;
+            const auto go_on = [this, element](bool is_there) {
+                if (is_there) ask_role(element);
+            };
+            if (window_.is_gtk_4) return ask_whether_at(bus_, element, told_, go_on);
+            const auto look = [this, go_on](DBusMessage* answer) { go_on(box_in(answer).contains(told_)); };
+            bus_.ask(element, component, "GetExtents", look, on_screen);
+        });
+    }
+
+    void ask_role(const ElementReference& element) {
+        bus_.ask(element, accessible, "GetRole", [this, element](DBusMessage* answer) {
+            const Role role = role_in(answer);
+            if (!takes_clicks(role)) return look_at_children(element);
+            bus_.ask_property(element, accessible, "Name", [this, element, role](DBusMessage* answer) {
+                found_ = AccessibleNode{
+                    .reference = element, .type = control_type_of(role), .name = property_text(answer)};
+            });
+        });
+    }
+
+    BusConversation& bus_;
+    const ProgramWindow& window_;
+    const Point told_;
+    std::optional<AccessibleNode> found_;
+};
+
+} // namespace
+
+std::optional<AccessibleNode> covering_control(BusConversation& bus, const ProgramWindow& window,
+                                               const AccessibleNode& element, Point point) {
+    for (const Popover& popover : window.popovers)
+        if (popover.takes_clicks_beside && popover.opener != element.reference)
+            return AccessibleNode{.reference = popover.reference, .type = ControlType::menu};
+    auto found = window.names_lowest_at_point ? LaterSiblings(bus, window, point).control_over(element)
+                                              : named_control(bus, window, element, point);
+    if (found) trace("elements: covered by one of type {}", int(found->type));
+    return found;
 }
 
 } // namespace zizo

@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "platform/linux/atspi/accessible_answers.h"
-#include "platform/linux/atspi/field_with_keyboard.h"
 #include "platform/linux/atspi/selected_text.h"
 
 #include <algorithm>
@@ -26,7 +25,7 @@ struct Part {
     ElementReference reference;
     std::string display{}; // none: it stands as it is in the text of the one around it
     std::u32string text{};
-    std::int64_t from = 0, to = 0; // selected
+    TextRange selected{};
     std::list<Part> parts{};
 };
 
@@ -78,7 +77,7 @@ private:
             } else if (character == U'\n' && !holder) {
                 end_line(part);
             } else if (character != embedded) {
-                add_letter(character, letter, at >= part.from && at < part.to);
+                add_letter(character, letter, at >= part.selected.from && at < part.selected.to);
             }
         }
     }
@@ -103,9 +102,7 @@ private:
 class ToldText : public FieldText {
 public:
     bool find(std::uint32_t process, std::stop_token stop) {
-        const auto connection = bus_.connect(stop);
-        if (!connection) return false;
-        BusConversation bus(connection.get(), slowest_program, std::move(stop));
+        BusConversation bus(bus_.connect(stop), slowest_program, stop);
         const auto field = field_with_keyboard(bus, process);
         field_ = field.value_or(ElementReference());
         return field.has_value();
@@ -113,9 +110,7 @@ public:
 
     std::vector<Line> lines(std::stop_token stop) override {
         constexpr int most_looks = 5;
-        const auto connection = bus_.connect(stop);
-        if (!connection) return {};
-        BusConversation bus(connection.get(), slowest_program, std::move(stop));
+        BusConversation bus(bus_.connect(stop), slowest_program, stop);
         for (int looks = 0; looks < most_looks; ++looks) {
             Part whole{field_};
             std::size_t count = 0;
@@ -133,9 +128,8 @@ public:
     }
 
     bool select(const Line& line, std::size_t from, std::size_t to, std::stop_token stop) override {
-        const auto connection = bus_.connect(stop);
-        if (!connection || from > to || to > line.letters.size() || line.letters.empty()) return false;
-        BusConversation bus(connection.get(), slowest_program, stop);
+        if (from > to || to > line.letters.size() || line.letters.empty()) return false;
+        BusConversation bus(bus_.connect(stop), slowest_program, stop);
         const Place place = place_of(line, from, to);
         // Chromium does nothing where that is selected as far as it knows, and a page may have added to it.
         if (from < to && is_selected(bus, place))
@@ -154,11 +148,10 @@ private:
     // Browsers answer before their page has done it.
     static bool select(BusConversation& bus, const Place& place, const std::stop_token& stop) {
         const auto& [element, from, to, emoji] = place;
-        const auto forget = [](DBusMessage*) {};
         if (from == to)
-            bus.ask(element, text, "SetCaretOffset", forget, from);
+            bus.ask(element, text, "SetCaretOffset", ignored, from);
         else
-            bus.ask(element, text, "SetSelection", forget, std::int32_t{0}, from, to);
+            bus.ask(element, text, "SetSelection", ignored, std::int32_t{0}, from, to);
         bus.finish();
         for (auto waited = 0ms; waited < time_to_select; waited += between_looks) {
             if (is_selected(bus, place)) return true;
@@ -168,19 +161,16 @@ private:
     }
 
     static bool is_selected(BusConversation& bus, const Place& place) {
-        std::int64_t caret = -1, from = 0, to = 0;
-        bus.ask_property(place.element, text, "CaretOffset",
-                         [&](DBusMessage* answer) { caret = BusAnswer(answer).inside().number(); });
-        ask_selected_range(bus, place.element, [&](std::int64_t now_from, std::int64_t now_to) {
-            from = now_from;
-            to = now_to;
-        });
+        std::int64_t caret = -1;
+        TextRange now;
+        bus.ask_property(place.element, text, "CaretOffset", into(caret, property_number));
+        ask_selected_range(bus, place.element, [&now](TextRange told) { now = told; });
         if (!bus.finish()) return false;
         const auto is_told_at = [&](std::int64_t told, std::int32_t wanted) {
             return told <= wanted && told >= wanted - place.emoji;
         };
-        if (place.from == place.to) return from == to && is_told_at(caret, place.from);
-        return from != to && is_told_at(from, place.from) && is_told_at(to, place.to);
+        if (place.from == place.to) return now.from == now.to && is_told_at(caret, place.from);
+        return now.from != now.to && is_told_at(now.from, place.from) && is_told_at(now.to, place.to);
     }
 
     static Place place_of(const Line& line, std::size_t from, std::size_t to) {
@@ -194,10 +184,7 @@ private:
 
     static void read(BusConversation& bus, Part& part, std::size_t& count) {
         if (++count > most_parts) return;
-        ask_selected_range(bus, part.reference, [&part](std::int64_t from, std::int64_t to) {
-            part.from = from;
-            part.to = to;
-        });
+        ask_selected_range(bus, part.reference, [&part](TextRange told) { part.selected = told; });
         const auto take_text = [&bus, &part, &count](DBusMessage* answer) {
             part.text = to_characters(BusAnswer(answer).text());
             if (!part.text.contains(embedded)) return;

@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
-#include "platform/linux/atspi/program_window.h"
+#include "platform/linux/atspi/selected_text.h"
 
 #include <optional>
 #include <utility>
@@ -16,11 +16,10 @@ using namespace bus_interface;
 namespace {
 
 constexpr Milliseconds time_to_find = 500ms, slowest_answer = 5s, time_to_move = 200ms, between_looks = 5ms;
-constexpr std::int64_t most_children = 1'000;
 
 struct Place {
     ElementReference field;
-    std::int32_t caret = 0;
+    std::int64_t caret = 0;
 
     bool operator==(const Place&) const = default;
 };
@@ -28,7 +27,7 @@ struct Place {
 class FieldWriter : public TextWriter {
 public:
     FieldWriter(std::uint32_t process, std::function<void()> wait_for_keys)
-        : connection_(bus_.connect()), process_(process), wait_for_keys_(std::move(wait_for_keys)) {
+        : process_(process), wait_for_keys_(std::move(wait_for_keys)) {
         wait_for_keys_();
         find_caret();
         trace("typing: {}", caret_at_ ? "into " + caret_at_->field.path : "the program tells of no field");
@@ -50,26 +49,19 @@ public:
     }
 
     bool write(const std::string& written) override {
-        BusConversation bus(connection_.get(), slowest_answer);
+        BusConversation bus(bus_.connect(), slowest_answer);
         auto& [field, caret] = *caret_at_;
-        const std::int32_t before = caret;
+        const std::int64_t before = caret;
         std::int64_t length_before = 0, length = 0; // some say that it is done, and nothing has arrived
-        const auto ask_length = [&](std::int64_t& length) {
-            bus.ask_property(field, text, "CharacterCount", [&length](DBusMessage* answer) {
-                length = BusAnswer(answer).inside().number();
-            });
-        };
-        ask_length(length_before);
-        bus.ask(
-            field, editable_text, "InsertText", [](DBusMessage*) {}, before, written,
-            std::int32_t(written.size()));
-        ask_length(length);
-        ask_caret(bus, field, [&](std::int32_t place) { caret = place; });
+        bus.ask_property(field, text, "CharacterCount", into(length_before, property_number));
+        bus.ask(field, editable_text, "InsertText", ignored, std::int32_t(before), written,
+                std::int32_t(written.size()));
+        bus.ask_property(field, text, "CharacterCount", into(length, property_number));
+        bus.ask_property(field, text, "CaretOffset", into(caret, property_number));
         if (!bus.finish() || length <= length_before) return false;
-        if (caret == before) { // as in a field with a single line
-            caret += std::int32_t(count_characters(written));
-            bus.ask(
-                field, text, "SetCaretOffset", [](DBusMessage*) {}, caret);
+        if (caret <= before) { // as in a field with a single line
+            caret = before + std::int64_t(count_characters(written));
+            bus.ask(field, text, "SetCaretOffset", ignored, std::int32_t(caret));
         }
         return bus.finish();
     }
@@ -77,26 +69,23 @@ public:
 private:
     void find_caret() {
         caret_at_.reset();
-        if (!connection_) return;
-        BusConversation bus(connection_.get(), time_to_find);
-        for (const ElementReference& program : programs_on(bus, process_).of_process)
-            search(bus, program);
-        bus.finish();
+        BusConversation bus(bus_.connect(), time_to_find);
+        if (const auto field = field_with_keyboard(bus, process_)) find_caret_near(*field);
     }
 
     void find_caret_near(const ElementReference& field) {
+        constexpr std::int64_t most_children = 1'000;
         caret_at_.reset();
-        BusConversation bus(connection_.get(), time_to_find);
+        BusConversation bus(bus_.connect(), time_to_find);
         bus.ask_property(field, accessible, "Parent", [&](DBusMessage* answer) {
-            if (const auto parent = BusAnswer(answer).inside().reference())
-                ask_children(bus, *parent, [&](const ElementReference& child) { look_at(bus, child); });
+            const auto parent = property_reference(answer);
+            if (!parent) return;
+            ask_children_of(bus, *parent, most_children, [&](const std::vector<ElementReference>& children) {
+                for (const ElementReference& child : children)
+                    look_at(bus, child);
+            });
         });
         bus.finish();
-    }
-
-    void search(BusConversation& bus, const ElementReference& element) {
-        look_at(bus, element);
-        ask_children(bus, element, [this, &bus](const ElementReference& child) { search(bus, child); });
     }
 
     // LibreOffice still calls a paragraph focused when the caret has left it.
@@ -104,7 +93,8 @@ private:
         bus.ask(element, accessible, "GetState", [this, &bus, element](DBusMessage* answer) {
             const std::uint64_t states = states_in(answer);
             if (!has(states, ElementState::focused) || !has(states, ElementState::editable)) return;
-            ask_caret(bus, element, [this, &bus, element](std::int32_t caret) {
+            bus.ask_property(element, text, "CaretOffset", [this, &bus, element](DBusMessage* answer) {
+                const std::int64_t caret = property_number(answer);
                 if (caret < 0) return;
                 caret_at_ = {element, caret};
                 bus.forget_questions();
@@ -112,26 +102,7 @@ private:
         });
     }
 
-    // A spreadsheet would list a billion cells.
-    static void ask_children(BusConversation& bus, const ElementReference& element,
-                             const Told<const ElementReference&>& told) {
-        bus.ask_property(element, accessible, "ChildCount", [&bus, element, told](DBusMessage* answer) {
-            const std::int64_t count = BusAnswer(answer).inside().number();
-            if (count <= 0 || count > most_children) return;
-            ask_children_of(bus, element, [told](const std::vector<ElementReference>& children) {
-                std::ranges::for_each(children, told);
-            });
-        });
-    }
-
-    static void ask_caret(BusConversation& bus, const ElementReference& field, Told<std::int32_t> told) {
-        bus.ask_property(field, text, "CaretOffset", [told = std::move(told)](DBusMessage* answer) {
-            if (answer) told(std::int32_t(BusAnswer(answer).inside().number()));
-        });
-    }
-
     AccessibilityBus bus_;
-    AccessibilityBus::Connection connection_;
     std::uint32_t process_;
     std::function<void()> wait_for_keys_;
     std::optional<Place> caret_at_;

@@ -161,15 +161,11 @@ public:
 
 private:
     std::string text_property(std::string_view name) {
-        const auto asked = xcb_get_property(x_, 0, window_.id, x_.atom(name), XCB_ATOM_ANY, 0, 256);
-        return std::string(
-            bytes_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr))));
+        return std::string(bytes_of(x_.property(window_.id, name)));
     }
 
     PathBars read_bars() {
-        const auto connection = controls_.connect(stop_);
-        if (!connection) return {};
-        BusConversation bus(connection.get(), 2s, stop_);
+        BusConversation bus(controls_.connect(stop_), 2s, stop_);
         const auto found = find_program_window(bus, x_, window_, true).value_or(std::nullopt);
         return found ? read_path_bars(bus, *found) : PathBars();
     }
@@ -179,9 +175,6 @@ private:
         const auto program = text_property("_GTK_UNIQUE_BUS_NAME");
         const auto name_of_window = text_property("_GTK_WINDOW_OBJECT_PATH");
         if (!dbus_validate_bus_name(program.c_str(), nullptr) || name_of_window.empty()) return {};
-        const auto session = AccessibilityBus::connect_to_session();
-        if (!session) return {};
-
         std::vector<std::string> tabs;
         const auto take = [&](DBusMessage* answer) {
             for (BusAnswer windows = BusAnswer(answer).inside().inside(); !windows.at_end();) {
@@ -191,7 +184,7 @@ private:
                     tabs.push_back(addresses.text());
             }
         };
-        BusConversation bus(session.get(), 1s, stop_);
+        BusConversation bus(AccessibilityBus::connect_to_session(), 1s, stop_);
         bus.ask_property({program, "/org/freedesktop/FileManager1"}, "org.freedesktop.FileManager1",
                          "OpenWindowsWithLocations", take);
         bus.finish();
@@ -257,9 +250,8 @@ private:
         const ElementReference window{fmt::format("org.kde.dolphin-{}", window_.process),
                                       "/dolphin/" + replace_all(text_property("WM_WINDOW_ROLE"), "#", "_")};
         const std::set<fs::path> asked = std::exchange(folders, {});
-        const auto session = AccessibilityBus::connect_to_session();
-        if (!session || !dbus_validate_path(window.path.c_str(), nullptr)) return;
-        BusConversation bus(session.get(), 1s, stop_);
+        if (!dbus_validate_path(window.path.c_str(), nullptr)) return;
+        BusConversation bus(AccessibilityBus::connect_to_session(), 1s, stop_);
         for (const fs::path& folder : asked) {
             const auto take = [&](DBusMessage* answer) {
                 if (BusAnswer(answer).flag()) folders.insert(folder);

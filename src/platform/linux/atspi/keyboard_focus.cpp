@@ -6,7 +6,6 @@
 #include "base/trace.h"
 #include "platform/input.h"
 #include "platform/linux/atspi/accessible_answers.h"
-#include "platform/linux/atspi/field_with_keyboard.h"
 #include "platform/linux/atspi/program_window.h"
 #include "platform/linux/atspi/selected_text.h"
 #include "platform/linux/x11/selection_watch.h"

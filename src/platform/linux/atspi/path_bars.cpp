@@ -52,14 +52,15 @@ private:
         bus_.ask(control.reference, accessible, "GetState", [this, &control, depth](DBusMessage* answer) {
             using enum ControlType;
             control.states = states_in(answer);
-            const auto take = [&control](std::string text) { control.text = std::move(text); };
             // GTK 4 calls a button by its class, unless it holds nothing but a label.
             if (is_button(control))
                 return bus_.ask_property(control.reference, accessible,
                                          window_.is_gtk_4 ? "Description" : "Name",
-                                         [take](DBusMessage* answer) { take(property_text(answer)); });
+                                         into(control.text, property_text));
             if (!is_shown(control) || depth == deepest) return;
-            if (control.type == edit) return ask_text(bus_, control.reference, take);
+            if (control.type == edit)
+                return ask_text(bus_, control.reference,
+                                [&control](std::string text) { control.text = std::move(text); });
             if (std::ranges::count(std::array{ControlType::table, tree, list, menu_bar, menu},
                                    control.type) == 0)
                 ask_children(control, depth);
@@ -71,12 +72,7 @@ private:
             for (const ElementReference& child : children)
                 ask_about(control.children.emplace_back(ShownControl{child}), depth + 1);
         };
-        bus_.ask_property(control.reference, accessible, "ChildCount",
-                          [this, &control, take](DBusMessage* answer) {
-                              const std::int64_t count = BusAnswer(answer).inside().number();
-                              if (count > 0 && count <= most_children)
-                                  ask_children_of(bus_, control.reference, take);
-                          });
+        ask_children_of(bus_, control.reference, most_children, take);
     }
 
     void collect(const ShownControl& control) {

@@ -39,29 +39,21 @@ struct Candidate {
 
 void ask_about(BusConversation& bus, const ElementReference& program, Candidate& window) {
     const ElementReference& reference = window.reference;
-    bus.ask_property(reference, accessible, "Name",
-                     [&window](DBusMessage* answer) { window.name = property_text(answer); });
-    bus.ask_property(program, application, "ToolkitName",
-                     [&window](DBusMessage* answer) { window.toolkit = property_text(answer); });
-    bus.ask_property(program, application, "Version",
-                     [&window](DBusMessage* answer) { window.toolkit_version = property_text(answer); });
-    bus.ask(reference, accessible, "GetRole",
-            [&window](DBusMessage* answer) { window.role = role_in(answer); });
-    bus.ask(reference, accessible, "GetState",
-            [&window](DBusMessage* answer) { window.states = states_in(answer); });
-    bus.ask(
-        reference, component, "GetExtents", [&window](DBusMessage* answer) { window.told = box_in(answer); },
-        on_screen);
+    bus.ask_property(reference, accessible, "Name", into(window.name, property_text));
+    bus.ask_property(program, application, "ToolkitName", into(window.toolkit, property_text));
+    bus.ask_property(program, application, "Version", into(window.toolkit_version, property_text));
+    bus.ask(reference, accessible, "GetRole", into(window.role, role_in));
+    bus.ask(reference, accessible, "GetState", into(window.states, states_in));
+    bus.ask(reference, component, "GetExtents", into(window.told, box_in), on_screen);
     bus.ask(reference, accessible, "GetInterfaces", [&window](DBusMessage* answer) {
         window.has_collection = std::ranges::count(texts_in(answer), collection) > 0;
     });
     bus.ask(reference, accessible, "GetChildren", [&bus, &window](DBusMessage* answer) {
         if (const auto children = references_in(BusAnswer(answer)); !children.empty())
-            bus.ask(children.front(), accessible, "GetRole",
-                    [&window](DBusMessage* answer) { window.first_child = role_in(answer); });
+            bus.ask(children.front(), accessible, "GetRole", into(window.first_child, role_in));
     });
     // Some browsers begin to describe their pages only when somebody asks for this.
-    bus.ask(reference, accessible, "GetAttributes", [](DBusMessage*) {});
+    bus.ask(reference, accessible, "GetAttributes", ignored);
 }
 
 std::list<Candidate> windows_of(BusConversation& bus, const std::vector<ElementReference>& programs) {
@@ -103,16 +95,6 @@ std::int64_t misplacement(const Candidate& window, const std::vector<Rect>& outl
                     outlines.front());
 }
 
-std::optional<ElementReference> opener_among(BusAnswer relations) {
-    constexpr std::int64_t popup_for = 15;
-    while (!relations.at_end()) {
-        BusAnswer relation = relations.inside();
-        if (relation.number() != popup_for) continue;
-        if (const auto openers = references_in(relation); !openers.empty()) return openers.front();
-    }
-    return std::nullopt;
-}
-
 std::vector<Popover> popovers_in(BusConversation& bus, const ElementReference& window) {
     std::vector<Popover> popovers;
     const auto take = [&](const ElementReference& panel, const ElementReference& opener) {
@@ -125,7 +107,7 @@ std::vector<Popover> popovers_in(BusConversation& bus, const ElementReference& w
     bus.ask(window, accessible, "GetChildren", [&](DBusMessage* answer) {
         for (const ElementReference& child : references_in(BusAnswer(answer)))
             bus.ask(child, accessible, "GetRelationSet", [&take, child](DBusMessage* answer) {
-                if (const auto opener = opener_among(BusAnswer(answer).inside())) take(child, *opener);
+                if (const auto opener = related_in(answer, Relation::popup_for)) take(child, *opener);
             });
     });
     bus.finish();
@@ -137,17 +119,13 @@ std::vector<Popover> popovers_in(BusConversation& bus, const ElementReference& w
 Programs programs_on(BusConversation& bus, std::uint32_t process) {
     Programs found;
     bus.ask(all_programs, accessible, "GetChildren", [&](DBusMessage* answer) {
-        for (const ElementReference& program : references_in(BusAnswer(answer))) {
-            const auto sort_in = [&found, process, program](DBusMessage* answer) {
-                const auto its_process = std::uint32_t(BusAnswer(answer).number());
-                if (answer && its_process == process)
+        for (const ElementReference& program : references_in(BusAnswer(answer)))
+            ask_process(bus, program.program, [&found, process, program](std::uint32_t its_process) {
+                if (its_process != 0 && its_process == process)
                     found.of_process.push_back(program);
                 else if (program_of_process(its_process) == "xdg-dbus-proxy")
                     found.in_sandboxes.push_back(program);
-            };
-            bus.ask({DBUS_SERVICE_DBUS, DBUS_PATH_DBUS}, DBUS_INTERFACE_DBUS, "GetConnectionUnixProcessID",
-                    sort_in, program.program);
-        }
+            });
     });
     bus.finish();
     return found;

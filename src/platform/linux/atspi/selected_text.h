@@ -1,21 +1,25 @@
 #pragma once
 
-#include "platform/linux/atspi/accessibility_bus.h"
+#include "platform/linux/atspi/accessible_answers.h"
 
-#include <functional>
 #include <optional>
 
 namespace zizo {
 
+struct TextRange {
+    std::int64_t from = 0, to = 0;
+};
 // Where nothing is selected it begins and ends at 0.
-void ask_selected_range(BusConversation& bus, const ElementReference& element,
-                        const std::function<void(std::int64_t start, std::int64_t end)>& told);
+void ask_selected_range(BusConversation& bus, const ElementReference& element, Told<TextRange> told);
+
+// None: no control is known to take text and to have the keyboard there.
+std::optional<ElementReference> field_with_keyboard(BusConversation& bus, std::uint32_t process);
 
 // In a field, or in the paragraphs of a document. None: its program doesn't tell.
 std::optional<bool> has_selected_text(BusConversation& bus, const ElementReference& field);
 // Where one writes in a field, and how much of it is selected, in characters.
 struct CaretPlace {
-    std::int64_t caret = 0, selected = 0, length = 0;
+    std::int64_t caret = -1, selected = 0, length = 0;
 };
 std::optional<CaretPlace> caret_place_in(BusConversation& bus, const ElementReference& field);
 std::optional<std::string> line_before_caret(BusConversation& bus, const ElementReference& field);

@@ -32,16 +32,16 @@ bool is_read(ControlType type) {
 }
 
 void read(BusConversation& bus, const ElementReference& element, Row& row, Part& part) {
-    bus.ask(element, accessible, "GetRole", [&part](DBusMessage* answer) { part.role = role_in(answer); });
+    bus.ask(element, accessible, "GetRole", into(part.role, role_in));
     // Firefox tells the words of a row only as the text of what holds them.
     bus.ask_property(element, accessible, "Name", [&bus, element, &part](DBusMessage* answer) {
-        part.name = readable(property_text(answer));
+        part.name = property_text(answer);
         if (part.name.empty() && is_read(control_type_of(part.role)))
             ask_text(bus, element, [&part](std::string text) { part.name = std::move(text); });
     });
     bus.ask_property(element, accessible, "ChildCount", [&bus, element, &row, &part](DBusMessage* answer) {
-        const std::int64_t count = BusAnswer(answer).inside().number();
-        row.size += count;
+        const std::int64_t count = property_number(answer);
+        row.size += std::max<std::int64_t>(count, 0);
         if (count <= 0 || row.size > most_parts || !is_read(control_type_of(part.role))) return;
         ask_children_of(bus, element, [&bus, &row, &part](const std::vector<ElementReference>& children) {
             for (const ElementReference& child : children)

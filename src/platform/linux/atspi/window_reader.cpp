@@ -3,8 +3,7 @@
 
 #include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
-#include "platform/linux/atspi/unlisted_menus.h"
-#include "platform/linux/atspi/visible_members.h"
+#include "platform/linux/atspi/unlisted_elements.h"
 
 #include <algorithm>
 #include <array>
@@ -57,6 +56,11 @@ struct Element {
 bool is_one_of(Role role, std::initializer_list<Role> roles) { return std::ranges::count(roles, role) > 0; }
 
 bool is_part_of_menu(ControlType type) { return type == ControlType::menu || type == ControlType::menu_item; }
+
+// Of its own, which tells what it is for.
+bool has_label(ControlType type) {
+    return type == ControlType::combo_box || type == ControlType::edit || has_number(type);
+}
 
 // Some programs offer a click on every line of text, so their word alone does not count.
 bool is_pressed_to_act(ControlType type) {
@@ -162,6 +166,16 @@ private:
     // Part of a window may belong to another program.
     BusConversation& way_to(const ElementReference& element) {
         return element.program == window_.reference.program ? program_ : bus_;
+    }
+    template<class... Arguments>
+    void ask(const Element& element, const char* interface, const char* method,
+             BusConversation::Answered answered, const Arguments&... arguments) {
+        const ElementReference& reference = element.node.reference;
+        way_to(reference).ask(reference, interface, method, std::move(answered), arguments...);
+    }
+    void ask_property(const Element& element, const char* property, BusConversation::Answered answered) {
+        way_to(element.node.reference)
+            .ask_property(element.node.reference, accessible, property, std::move(answered));
     }
     bool finish() { return program_.finish() && bus_.finish(); }
 
@@ -307,8 +321,7 @@ private:
     }
 
     void ask_role(Element& element) {
-        const ElementReference& reference = element.node.reference;
-        way_to(reference).ask(reference, accessible, "GetRole", [this, &element](DBusMessage* answer) {
+        ask(element, accessible, "GetRole", [this, &element](DBusMessage* answer) {
             if (!answer) return;
             take_role(role_in(answer), element);
             if (window_.is_gtk_3 && element.role == Role::toggle_button) ask_whether_switch(element);
@@ -325,8 +338,7 @@ private:
 
     // Unlike a button it can't hold a picture.
     void ask_whether_switch(Element& element) {
-        const ElementReference& reference = element.node.reference;
-        way_to(reference).ask(reference, accessible, "GetInterfaces", [this, &element](DBusMessage* answer) {
+        ask(element, accessible, "GetInterfaces", [this, &element](DBusMessage* answer) {
             if (!answer || std::ranges::count(texts_in(answer), "org.a11y.atspi.Image") > 0) return;
             take_role(Role::switch_button, element);
             if (element.of_wanted_type) ask_label(element);
@@ -335,22 +347,17 @@ private:
 
     // A program answers in the order of the questions, so the role is known when the texts come.
     void ask_texts(Element& element) {
-        const ElementReference& reference = element.node.reference;
         if (window_.tells_all_at_once) {
-            way_to(reference).ask(
-                reference, "org.freedesktop.DBus.Properties", "GetAll",
-                [this, &element](DBusMessage* answer) {
-                    take_texts(BusAnswer(answer).inside(), element);
-                    if (element.of_wanted_type) ask_label(element);
-                },
-                accessible);
-            return;
+            const auto take = [this, &element](DBusMessage* answer) {
+                take_texts(BusAnswer(answer).inside(), element);
+                if (element.of_wanted_type) ask_label(element);
+            };
+            return ask(element, "org.freedesktop.DBus.Properties", "GetAll", take, accessible);
         }
-        way_to(reference).ask_property(reference, accessible, "ChildCount",
-                                       [this, &element](DBusMessage* answer) {
-                                           ask_children(element, BusAnswer(answer).inside().number());
-                                       });
-        way_to(reference).ask_property(reference, accessible, "Name", [this, &element](DBusMessage* answer) {
+        ask_property(element, "ChildCount", [this, &element](DBusMessage* answer) {
+            ask_children(element, property_number(answer));
+        });
+        ask_property(element, "Name", [this, &element](DBusMessage* answer) {
             element.node.name = property_text(answer);
             if (element.of_wanted_type) ask_label(element);
         });
@@ -409,18 +416,15 @@ private:
         const ControlType type = element.node.type;
         if (window_.is_gtk_4) element.node.name = without_repetition(std::move(element.node.name));
         const bool has_name_of_its_class = window_.is_gtk_4 && element.node.name.starts_with("Gtk");
-        const bool has_label =
-            type == ControlType::combo_box || type == ControlType::edit || has_number(type);
-        if (is_named_after_its_group(element) || (has_name_of_its_class && has_label))
+        if (is_named_after_its_group(element) || (has_name_of_its_class && has_label(type)))
             element.node.name.clear();
         const bool is_only_picture = element.node.name.empty() && is_pressed_to_act(type) && !is_row(type);
-        if (is_only_picture || (has_name_of_its_class && is_control(type) && !has_label))
+        if (is_only_picture || (has_name_of_its_class && is_control(type) && !has_label(type)))
             return ask_description(element);
-        const bool lacks_name = element.node.name.empty() && (type == ControlType::edit || has_number(type));
+        const bool lacks_name = element.node.name.empty() && has_label(type);
         if (!lacks_name && type != ControlType::combo_box) return ask_value(element);
-        const ElementReference& reference = element.node.reference;
-        way_to(reference).ask(reference, accessible, "GetRelationSet", [this, &element](DBusMessage* answer) {
-            const auto label = label_among(BusAnswer(answer).inside());
+        ask(element, accessible, "GetRelationSet", [this, &element](DBusMessage* answer) {
+            const auto label = related_in(answer, Relation::labelled_by);
             const Element* holder = element.around.holder;
             if (!label || (holder && *label == holder->node.reference)) return ask_value(element);
             way_to(*label).ask_property(*label, accessible, "Name", [this, &element](DBusMessage* answer) {
@@ -435,33 +439,18 @@ private:
 
     // A button that shows only a picture has a tip. GTK 4 calls it by the picture: "GtkImage".
     void ask_description(Element& element) {
-        const ElementReference& reference = element.node.reference;
-        way_to(reference).ask_property(reference, accessible, "Description",
-                                       [this, &element](DBusMessage* answer) {
-                                           if (std::string told = property_text(answer); !told.empty())
-                                               element.node.name = std::move(told);
-                                           ask_value(element);
-                                       });
+        ask_property(element, "Description", [this, &element](DBusMessage* answer) {
+            if (std::string told = property_text(answer); !told.empty()) element.node.name = std::move(told);
+            ask_value(element);
+        });
     }
 
     // So Qt calls all fields in a group that have no label of their own.
     static bool is_named_after_its_group(const Element& element) {
         const Element* group = element.around.holder;
-        const ControlType type = element.node.type;
-        const bool is_field = type == ControlType::edit || type == ControlType::combo_box || has_number(type);
-        return group && is_field && is_one_of(group->role, {Role::panel, Role::grouping}) &&
-               !element.node.name.empty() && element.node.name == group->node.name;
-    }
-
-    static std::optional<ElementReference> label_among(BusAnswer relations) {
-        constexpr std::int64_t labelled_by = 2;
-        while (!relations.at_end()) {
-            BusAnswer relation = relations.inside();
-            if (relation.number() != labelled_by) continue;
-            const auto labels = references_in(relation);
-            if (!labels.empty()) return labels.front();
-        }
-        return std::nullopt;
+        return group && has_label(element.node.type) &&
+               is_one_of(group->role, {Role::panel, Role::grouping}) && !element.node.name.empty() &&
+               element.node.name == group->node.name;
     }
 
     void ask_value(Element& element) {
@@ -472,8 +461,7 @@ private:
         };
         const auto count_dots = [this, &element, reference] {
             way_to(reference).ask_property(reference, text, "CharacterCount", [this, &element](auto* answer) {
-                element.node.dots =
-                    std::size_t(std::max<std::int64_t>(BusAnswer(answer).inside().number(), 0));
+                element.node.dots = std::size_t(std::max<std::int64_t>(property_number(answer), 0));
                 ask_rest_if_wanted(element);
             });
         };
@@ -534,23 +522,18 @@ private:
 
     void ask_place(Element& element) {
         if (std::exchange(element.place_asked, true)) return;
-        const ElementReference& reference = element.node.reference;
-        way_to(reference).ask(reference, accessible, "GetState",
-                              [&element](DBusMessage* answer) { element.states = states_in(answer); });
-        way_to(reference).ask(
-            reference, component, "GetExtents",
-            [this, &element](DBusMessage* answer) {
-                element.told = box_in(answer);
-                element.place_known = true;
-                if (window_.is_gtk_4) ask_whether_drawn(element);
-            },
-            on_screen);
+        ask(element, accessible, "GetState", into(element.states, states_in));
+        const auto take_place = [this, &element](DBusMessage* answer) {
+            element.told = box_in(answer);
+            element.place_known = true;
+            if (window_.is_gtk_4) ask_whether_drawn(element);
+        };
+        ask(element, component, "GetExtents", take_place, on_screen);
         if (window_.is_qt && element.node.type == ControlType::button) ask_actions(element);
     }
 
     void ask_actions(Element& element) {
-        const ElementReference& reference = element.node.reference;
-        way_to(reference).ask(reference, action, "GetActions", [&element](DBusMessage* answer) {
+        ask(element, action, "GetActions", [&element](DBusMessage* answer) {
             for (BusAnswer actions = BusAnswer(answer).inside(); !actions.at_end();)
                 element.actions.push_back(actions.inside().text());
         });
@@ -558,12 +541,12 @@ private:
 
     // GTK 4 calls a page that has been left visible, with all its old places. But it contains no point.
     void ask_whether_drawn(Element& element) {
-        const ElementReference& reference = element.node.reference;
         const Rect told = element.told;
-        way_to(reference).ask(
-            reference, component, "Contains",
-            [&element](DBusMessage* answer) { element.is_drawn = !answer || BusAnswer(answer).flag(); },
-            told.x + told.width / 2, told.y + told.height / 2, in_window);
+        const auto take = [&element](DBusMessage* answer) {
+            element.is_drawn = !answer || BusAnswer(answer).flag();
+        };
+        ask(element, component, "Contains", take, told.x + told.width / 2, told.y + told.height / 2,
+            in_window);
     }
 
     bool is_showing(const Element& element) const {

@@ -18,4 +18,8 @@ std::vector<ElementReference> unlisted_menus(BusConversation& program,
 std::map<ElementReference, Rect> places_in_menu(BusConversation& program, const ElementReference& menu,
                                                 const Rect& told);
 
+// The children of a table or list that are to be seen in an area, row by row. For those that nobody can list:
+// a spreadsheet has thousands of millions of cells.
+std::vector<ElementReference> visible_members(BusConversation& bus, const ElementReference& table, Rect area);
+
 } // namespace zizo
