@@ -8,10 +8,8 @@ namespace zizo {
 struct CopiedText {
     bool has_things = false;   // that a plain text in its place would remove: a picture, a link, a mention
     bool is_formatted = false; // or has things
-    bool has_lost_paragraphs = false;   // some pages copy several as one line of text
-    bool is_plain_letter = false;       // of a document: nothing but paragraphs that all look the same
-    std::optional<std::string> style{}; // of all paragraphs in a document; none: there is more than one, or
-                                        // more than letters
+    bool has_lost_paragraphs = false; // some pages copy several as one line of text
+    bool is_plain_letter = false;     // of a document: nothing but paragraphs that all look the same
 };
 
 CopiedText described(const ClipboardContent& copy);

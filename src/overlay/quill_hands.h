@@ -1,6 +1,7 @@
 #pragma once
 
 #include "desktop/keyboard.h"
+#include "overlay/copied_text.h"
 #include "platform/field_text.h"
 #include "platform/user_activity.h"
 
@@ -11,6 +12,15 @@
 #include <vector>
 
 namespace zizo {
+
+// What Quill took out of another program.
+struct TakenText {
+    std::string text;            // as the program gave it, with its line ends
+    bool whole_field = false;    // nothing was selected
+    bool has_more = false;       // a picture, a link, a mention: pasting a text over it would remove that
+    bool is_in_page = false;     // where words can be replaced by themselves
+    bool outlasts_paste = false; // what is pasted is added to it
+};
 
 // Copies what is selected in the program that has the keyboard, and pastes over it, as its user would.
 struct QuillHands {
@@ -32,6 +42,10 @@ struct QuillHands {
 
     // Empty when there is nothing to copy.
     Result<std::string> copy(const DesktopWindow& window, Stop stop) const;
+    CopiedText last_copy() const { return described(clipboard.content().value_or(ClipboardContent())); }
+    bool is_in_page(const Place& place) const { // what was copied last
+        return !place.keys.is_editor && !place.keys.is_document && clipboard.form("text/html");
+    }
     // In three steps, for who selects meanwhile.
     Result<std::string> mark_clipboard(Stop stop) const;
     Result<Copied> copy_over(std::string_view marker, Stop stop) const;

@@ -2,7 +2,6 @@
 
 #include "base/line_changes.h"
 #include "base/text.h"
-#include "overlay/copied_text.h"
 
 #include <algorithm>
 
@@ -94,7 +93,7 @@ void QuillLines::go_behind_text() {
     spot_ = end_;
     if (field_)
         (void)select_ahead(0);
-    else if (text_.is_whole_field)
+    else if (taken_.whole_field)
         (void)hands_.press(place_.keys.to_end);
 }
 
@@ -138,13 +137,11 @@ Result<> QuillLines::go_to(const Spot& spot) {
 
 Result<> QuillLines::mend(std::string_view line, std::string_view mended) {
     const auto found = find_next_line(line);
-    const bool has_things =
-        text_.has_more && described(hands_.clipboard.content().value_or(ClipboardContent())).is_formatted;
+    const bool has_things = taken_.has_more && hands_.last_copy().is_formatted;
     (void)hands_.clipboard.set_content(users_copy_); // which the paste gives back later
     TRY(has_gone_undisturbed());
     const auto [text, keys] = TRY(found);
     if (keys == 0) return fail(std::string(not_all_replaced));
-    TRY(hands_.has_stayed_in_front(place_.window));
     const std::string_view new_text = text == line ? mended : without_indent(mended);
     if (text == new_text) return pass(keys);
     if (has_things) {
@@ -155,10 +152,7 @@ Result<> QuillLines::mend(std::string_view line, std::string_view mended) {
         field_ = field;
         TRY(done);
     } else {
-        // From here on a key of the user's replaces the line, so the mended one comes in any case.
-        TRY(select_ahead(keys));
-        TRY(pause(to_hear_, stop_));
-        TRY(put_in(text, new_text));
+        TRY(put_in(keys, text, new_text));
     }
     return field_ ? look_again(count_characters(new_text) - count_characters(text)) : Result<>();
 }
@@ -176,21 +170,18 @@ Result<> QuillLines::mend_words(std::string_view line, std::string_view mended) 
         bool has_things = false;
         if (found && *found > 0 && differs) { // with a letter more, which tells a mention apart
             TRY(copy_ahead(*found + 1, to_hear_));
-            has_things = described(hands_.clipboard.content().value_or(ClipboardContent())).has_things;
+            has_things = hands_.last_copy().has_things;
         }
         (void)hands_.clipboard.set_content(users_copy_);
         const std::size_t keys = TRY(found);
         if (keys == 0 && !old.empty()) return fail(std::string(not_all_replaced));
         TRY(has_gone_undisturbed());
-        TRY(hands_.has_stayed_in_front(place_.window));
         has_left_words_ |= has_things;
         if (!differs || has_things) {
             TRY(pass(keys));
             continue;
         }
-        TRY(select_ahead(keys));
-        TRY(pause(to_hear_, stop_));
-        TRY(put_in(old, text));
+        TRY(put_in(keys, old, text));
     }
     return {};
 }
@@ -199,7 +190,8 @@ Result<> QuillLines::has_gone_undisturbed() const {
     constexpr Milliseconds longest_wait = 2s; // they go on by themselves soon after
     const Milliseconds waited = users_keys_ ? users_keys_->have_waited() : 0ms;
     const bool has_pressed = hands_.activity.history().user_pressed_in(place_.window.id) > begun_;
-    if (waited > 0ms ? waited < longest_wait : !has_pressed) return {};
+    if (waited > 0ms ? waited < longest_wait : !has_pressed)
+        return hands_.has_stayed_in_front(place_.window);
     return fail(
         "You went on writing in your app, so not every paragraph was replaced - select the others and "
         "check them again.",
@@ -311,7 +303,10 @@ Result<> QuillLines::pass(std::size_t letters) {
     return field_ ? Result<>() : hands_.extend_selection("right", letters, stop_, {{*key_named("right")}});
 }
 
-Result<> QuillLines::put_in(std::string_view wanted, std::string_view text) {
+// Once that is selected a key of the user's would replace it, so the text comes in any case.
+Result<> QuillLines::put_in(std::size_t keys, std::string_view wanted, std::string_view text) {
+    TRY(select_ahead(keys));
+    TRY(pause(to_hear_, stop_));
     const WindowId window = place_.window.id;
     const auto type = [&](std::string_view line) {
         // Tab goes to the next control.

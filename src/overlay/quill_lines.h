@@ -12,14 +12,10 @@ namespace zizo {
 // it is found there, and else by going there, letter by letter.
 class QuillLines {
 public:
-    struct Text {
-        bool has_more = false; // things that no plain text can take the place of
-        bool is_whole_field = false;
-    };
     // With `users_keys` he may type meanwhile.
-    QuillLines(const QuillHands& hands, const QuillHands::Place& place, Text text, UsersKeys* users_keys,
-               std::stop_token stop)
-        : hands_(hands), place_(place), text_(text), users_keys_(users_keys), stop_(std::move(stop)) {}
+    QuillLines(const QuillHands& hands, const QuillHands::Place& place, const TakenText& taken,
+               UsersKeys* users_keys, std::stop_token stop)
+        : hands_(hands), place_(place), taken_(taken), users_keys_(users_keys), stop_(std::move(stop)) {}
 
     // What has several lines is replaced as a whole, and the new ones are typed.
     Result<> replace(std::span<const std::string_view> lines, std::span<const std::string_view> mended);
@@ -38,7 +34,7 @@ private:
     void go_behind_text();
     Result<> mend(std::string_view line, std::string_view mended);
     Result<> mend_words(std::string_view line, std::string_view mended);
-    Result<> put_in(std::string_view wanted, std::string_view text);
+    Result<> put_in(std::size_t keys, std::string_view wanted, std::string_view text);
     Result<> look_again(std::size_t more_letters);
     Result<> has_gone_undisturbed() const;
 
@@ -51,7 +47,7 @@ private:
 
     const QuillHands& hands_;
     const QuillHands::Place& place_;
-    Text text_;
+    const TakenText& taken_;
     UsersKeys* users_keys_;
     std::stop_token stop_;
     ClipboardContent users_copy_;

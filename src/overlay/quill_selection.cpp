@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "desktop/text_keys.h"
-#include "overlay/copied_text.h"
 #include "overlay/quill_lines.h"
 
 #include <algorithm>
@@ -97,13 +96,12 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
             selected = TRY(copy_selection(place, stop));
         if (selected.empty() && keys.is_document) return take_letter(place, stop);
         if (selected.empty()) return take_whole_field(place, stop);
-        const CopiedText copied = described(hands_.clipboard.content().value_or(ClipboardContent()));
+        const CopiedText copied = hands_.last_copy();
         if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
-        TakenText taken{std::move(selected)};
-        taken.has_more = !keys.is_editor && copied.has_things;
-        taken.is_in_page = !keys.is_document && hands_.clipboard.form("text/html");
-        taken.outlasts_paste = hands_.clipboard.form("TK_APPLICATION").has_value();
-        return taken;
+        return TakenText{.text = std::move(selected),
+                         .has_more = !keys.is_editor && copied.has_things,
+                         .is_in_page = hands_.is_in_page(place),
+                         .outlasts_paste = hands_.clipboard.form("TK_APPLICATION").has_value()};
     });
 }
 
@@ -118,7 +116,7 @@ Result<TakenText> QuillSelection::take_letter(const Place& place, Stop stop) {
     TRY(pause(after_select, stop));
     const std::size_t before_caret = count_characters(with_line_feeds(TRY(copy_selection(place, stop))));
     TakenText taken{.text = TRY(copy_all(place, stop)), .whole_field = true};
-    const CopiedText copied = described(hands_.clipboard.content().value_or(ClipboardContent()));
+    const CopiedText copied = hands_.last_copy();
     // An arrow goes on from where the selection was made to.
     TRY(hands_.press(place.keys.to_begin));
     if (before_caret > 0)
@@ -145,9 +143,9 @@ Result<TakenText> QuillSelection::take_whole_field(const Place& place, Stop stop
             break;
         }
         TRY(hands_.press(back_to_caret));
-        const CopiedText copied = described(hands_.clipboard.content().value_or(ClipboardContent()));
+        const CopiedText copied = hands_.last_copy();
         if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
-        taken.is_in_page = hands_.clipboard.form("text/html").has_value();
+        taken.is_in_page = hands_.is_in_page(place);
         taken.has_more |= !keys.is_editor && copied.is_formatted;
         if (taken.has_more && !taken.is_in_page)
             return fail("Select the text that you want checked - with all of it its links, pictures and "
@@ -167,30 +165,25 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
     const Place place = hands_.place_in(window, stop);
     TRY(can_replace_where_keys_are(place.keys.meaning));
     std::string wanted = with_line_feeds(taken.text);
-    std::optional<Parts> parts; // of a page's text
+    const Parts parts = in_parts(wanted, text);
+    const bool has_more_lines = parts.mended.back().contains('\n');
+    const bool is_together = !taken.is_in_page || has_more_lines || parts.old.back().contains('\n');
+    if (taken.has_more && is_together) return would_be_lost();
+    // A page may have an editor for code, or tell nothing of whether it takes keys for text.
+    const bool is_by_lines = taken.is_in_page && !(is_together && place.keys.completes);
+    if (is_by_lines && has_more_lines && place.keys.line_break.empty())
+        return fail(std::string(other_paragraphs));
     const bool selected = TRY(keeping_users_copy(hands_.clipboard, [&]() -> Result<bool> {
-        if (!TRY(taken.whole_field ? select_whole_field(wanted, place, stop)
-                                   : select_again(wanted, place, stop)))
-            return false;
-        if (!place.keys.is_editor && !place.keys.is_document && hands_.clipboard.form("text/html"))
-            parts = in_parts(wanted, text);
-        const bool has_more_lines = parts && parts->mended.back().contains('\n');
-        const bool is_together = !parts || has_more_lines || parts->old.back().contains('\n');
-        if (taken.has_more && is_together)
-            return would_be_lost();
-        else if (is_together && place.keys.completes)
-            parts.reset(); // an editor for code, or nothing that tells that it takes keys for text
-        else if (has_more_lines && place.keys.line_break.empty())
-            return fail(std::string(other_paragraphs));
-        if (is_together && !taken.whole_field) TRY(leave_out_last_break(wanted, text, place, stop));
-        return true;
+        if (taken.whole_field) return select_whole_field(wanted, place, stop);
+        const bool is_selected = TRY(select_again(wanted, place, stop));
+        if (is_selected && !is_by_lines) TRY(leave_out_last_break(wanted, text, place, stop));
+        return is_selected;
     }));
     if (!selected)
         return fail("The original text is no longer selected in your app - select it there and try again.");
     TRY(hands_.has_stayed_in_front(window));
-    if (parts && (taken.has_more || wanted.contains('\n') || text.contains('\n')))
-        return QuillLines(hands_, place, {taken.has_more, taken.whole_field}, users_keys, stop)
-            .replace(parts->old, parts->mended);
+    if (is_by_lines && (taken.has_more || wanted.contains('\n') || text.contains('\n')))
+        return QuillLines(hands_, place, taken, users_keys, stop).replace(parts.old, parts.mended);
     if (taken.outlasts_paste) TRY(hands_.press("delete"));
     return hands_.paste_over(wanted, text, place, stop);
 }
@@ -203,33 +196,24 @@ Result<bool> QuillSelection::select_again(std::string_view wanted, const Place& 
     if (!selected.empty() || count_characters(wanted) > most_selected_by_keys) return false;
     // Still selected, perhaps, though something else is marked by now: then this goes to where it begins.
     if (with_line_feeds(hands_.clipboard.text().value_or("")) == wanted) TRY(hands_.press("left"));
-    return select_beside_caret(wanted, place, stop);
+    // A dropped selection leaves the caret at one of its ends.
+    for (const bool leftwards : {true, false})
+        if (TRY(select_from_caret(wanted, leftwards, place, stop))) return true;
+    return false;
 }
 
-// A triple click in a page selects up to where the next paragraph begins. What is pasted over that runs into
-// the next one there, or lands behind it.
+// What is pasted over the end of a paragraph runs into the next one, or gives it its own style.
 Result<> QuillSelection::leave_out_last_break(std::string& wanted, std::string_view& text, const Place& place,
                                               Stop stop) {
     const std::string_view line = without_line_ends(wanted), mended = without_line_ends(text);
-    if (mended.empty() || line.empty() || !wanted.contains('\n') || !hands_.clipboard.form("text/html"))
-        return {};
-    const auto copy_after = [&](std::string_view arrow) -> Result<std::string> {
-        TRY(hands_.extend_selection(arrow, 1, stop));
-        TRY(pause(after_select, stop));
-        return with_line_feeds(TRY(copy_selection(place, stop)));
-    };
-    const std::string shorter = TRY(copy_after("left"));
-    if (shorter == line && shorter != wanted) {
-        wanted.resize(line.size());
-        text = mended;
-        return {};
-    }
-    const bool is_back = TRY(copy_after("right")) == wanted;
-    if (is_back && shorter != wanted) return {};
-    // It begins where the text does, and was made from its end.
-    if (!is_back && shorter == wanted && TRY(copy_after("left")) == wanted) return {};
-    // Marked blocks, which no arrow changes. A paste would come beside them.
-    return fail("Your app can't replace these paragraphs together - select one paragraph at a time.");
+    if (mended.empty() || line.empty() || line == wanted || !hands_.clipboard.form("text/html")) return {};
+    TRY(hands_.extend_selection("left", 1, stop));
+    TRY(pause(after_select, stop));
+    if (with_line_feeds(TRY(copy_selection(place, stop))) != line) // it was made from its end
+        return hands_.extend_selection("right", 1, stop);
+    wanted.resize(line.size());
+    text = mended;
+    return {};
 }
 
 Result<bool> QuillSelection::select_whole_field(std::string_view wanted, const Place& place, Stop stop) {
@@ -255,14 +239,11 @@ Result<std::string> QuillSelection::copy_selection(const Place& place, Stop stop
     const bool is_one_line = line.find('\n') >= line.size() - 1 && !line.empty();
     const bool has_end = line.ends_with('\n'), is_known = keys.is_editor || keys.is_document;
     if (!is_one_line || (is_known && !has_end)) return copied;
+    const bool is_told = hands_.told_selection(place, stop) == with_plain_blanks(without_line_ends(line));
     const bool is_selected = TRY(keys.copies_line || line == "\n" ? is_marked(line, window, stop)
-                                 : is_told(line, place, stop)     ? Result<bool>(true)
+                                 : is_told                        ? Result<bool>(true)
                                                                   : can_be_extended(line, window, stop));
     return is_selected ? copied : std::string();
-}
-
-bool QuillSelection::is_told(std::string_view line, const Place& place, Stop stop) {
-    return hands_.told_selection(place, stop) == with_plain_blanks(without_line_ends(line));
 }
 
 Result<bool> QuillSelection::is_marked(std::string_view line, const DesktopWindow& window, Stop stop) {
@@ -286,13 +267,6 @@ Result<bool> QuillSelection::can_be_extended(std::string_view line, const Deskto
         return copied.contains(line) || has_shrunk;
     }
     return is_marked(line, window, stop);
-}
-
-// A dropped selection leaves the caret at one of its ends.
-Result<bool> QuillSelection::select_beside_caret(std::string_view wanted, const Place& place, Stop stop) {
-    for (const bool leftwards : {true, false})
-        if (TRY(select_from_caret(wanted, leftwards, place, stop))) return true;
-    return false;
 }
 
 // A key may pass several characters, as of an emoji, so what is selected is read and corrected until it fits.

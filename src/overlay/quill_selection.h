@@ -8,15 +8,6 @@
 
 namespace zizo {
 
-// What Quill took out of another program.
-struct TakenText {
-    std::string text;            // as the program gave it, with its line ends
-    bool whole_field = false;    // nothing was selected
-    bool has_more = false;       // a picture, a link, a mention: pasting a text over it would remove that
-    bool is_in_page = false;     // where words can be replaced by themselves
-    bool outlasts_paste = false; // what is pasted is added to it
-};
-
 Result<> can_replace_where_keys_are(TextKeys::Meaning meaning);
 std::unexpected<Failure> would_be_lost(); // what else the text holds
 
@@ -46,10 +37,8 @@ private:
     Result<bool> select_whole_field(std::string_view wanted, const Place& place, Stop stop);
     Result<std::string> copy_all(const Place& place, Stop stop);
     Result<std::string> copy_selection(const Place& place, Stop stop);
-    bool is_told(std::string_view line, const Place& place, Stop stop);
     Result<bool> is_marked(std::string_view line, const DesktopWindow& window, Stop stop);
     Result<bool> can_be_extended(std::string_view line, const DesktopWindow& window, Stop stop);
-    Result<bool> select_beside_caret(std::string_view wanted, const Place& place, Stop stop);
     Result<bool> select_from_caret(std::string_view wanted, bool leftwards, const Place& place, Stop stop);
 
     QuillHands hands_;

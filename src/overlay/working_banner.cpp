@@ -39,7 +39,7 @@ void WorkingBanner::shield_begin_run(std::string_view run_id, std::string_view t
     const std::lock_guard held(lock_);
     Run& run = runs_[std::string(run_id)];
     run.task = task;
-    if (!is_shown(run)) return;
+    if (!is_told(run)) return;
     follow_runs();
     show_banner(run_id, run);
 }
@@ -47,10 +47,10 @@ void WorkingBanner::shield_begin_run(std::string_view run_id, std::string_view t
 void WorkingBanner::shield_show(std::string_view run_id) {
     const std::lock_guard held(lock_);
     Run& run = runs_[std::string(run_id)];
-    const bool was_shown = is_shown(run);
+    const bool was_told = is_told(run);
     if (std::exchange(run.acts, true)) return;
     follow_runs();
-    if (!was_shown && choice_ != "never") show_banner(run_id, run);
+    if (!was_told && is_told(run)) show_banner(run_id, run);
 }
 
 void WorkingBanner::follow_choice() {
@@ -58,11 +58,7 @@ void WorkingBanner::follow_choice() {
     const std::string now = choice();
     if (std::exchange(choice_, now) == now) return; // a banner that the user has closed stays closed
     follow_runs();
-    const auto run = std::ranges::find_if(runs_, [this](const auto& run) { return is_told(run.second); });
-    if (run == runs_.end())
-        desktop_.windows.hide(banner);
-    else
-        show_banner(run->first, run->second);
+    if (const auto* run = first_told()) show_banner(run->first, run->second);
 }
 
 void WorkingBanner::shield_show_microphone(std::string_view run_id) {
@@ -82,8 +78,7 @@ void WorkingBanner::show_question(bool waits) {
         was_there_before_question_ = desktop_.windows.state(banner).value_or(OwnWindow()).visible;
         follow_runs();
         put_on_screen();
-    } else if (!was_there_before_question_ ||
-               std::ranges::none_of(runs_, [this](const auto& run) { return is_told(run.second); })) {
+    } else if (!was_there_before_question_ || !first_told()) {
         desktop_.windows.hide(banner);
     }
 }
@@ -118,16 +113,18 @@ void WorkingBanner::shield_end_run(std::string_view run_id) {
     preferences_.save_banner_position();
 }
 
-bool WorkingBanner::is_shown(const Run& run) const { return run.acts || run.listens || choice_ == "always"; }
-
 bool WorkingBanner::is_told(const Run& run) const {
-    return run.listens || (choice_ != "never" && is_shown(run));
+    return run.listens || choice_ == "always" || (run.acts && choice_ != "never");
+}
+
+const WorkingBanner::Runs::value_type* WorkingBanner::first_told() const {
+    const auto run = std::ranges::find_if(runs_, [this](const auto& run) { return is_told(run.second); });
+    return run == runs_.end() ? nullptr : &*run;
 }
 
 void WorkingBanner::follow_runs() {
     follow_drivers();
-    if (!asks_ && std::ranges::none_of(runs_, [this](const auto& run) { return is_shown(run.second); }))
-        return desktop_.windows.hide(banner);
+    if (!asks_ && !first_told()) return desktop_.windows.hide(banner);
     // Under Wayland only from our own windows.
     const bool is_heard = escape_ && reach_other_windows();
     if (std::exchange(escape_is_heard_, is_heard) != is_heard)

@@ -41,11 +41,12 @@ private:
         std::string task;
         bool acts = false, listens = false;
     };
+    using Runs = std::map<std::string, Run, std::less<>>;
     std::string choice() const;
     void follow_choice();
-    bool is_shown(const Run& run) const;
     bool is_told(const Run& run) const; // by the banner, as the user has chosen
-    void follow_runs();                 // with the lock held
+    const Runs::value_type* first_told() const;
+    void follow_runs(); // with the lock held
     void follow_drivers();
     void show_banner(std::string_view run_id, const Run& run);
     void put_on_screen();
@@ -63,7 +64,7 @@ private:
     std::mutex lock_;
     std::string choice_;
     bool asks_ = false, was_there_before_question_ = false;
-    std::map<std::string, Run, std::less<>> runs_;
+    Runs runs_;
     GlobalShortcuts::Handle escape_; // while there is one that it stops
     std::mutex drivers_lock_;
     std::vector<std::string> drivers_; // runs that have used mouse and keyboard, or listen
