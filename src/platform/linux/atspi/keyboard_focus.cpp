@@ -248,6 +248,7 @@ public:
     }
 
     PutBack keep_caret_in(const DesktopWindow& window) override {
+        (void)input_.wait_until_keys_are_read(time_to_select, {}); // they move the caret
         const auto connection = bus_.connect();
         if (!connection) return go_behind_selection_in(window.id);
         BusConversation bus(connection.get(), slowest_program);
