@@ -92,8 +92,9 @@ constexpr Milliseconds key_held = 20ms;
 constexpr Milliseconds time_to_notice = 40ms; // for programs, that the pointer has come
 // A button that its key presses is down for a tenth of a second, and takes no second press meanwhile.
 constexpr Milliseconds button_held = 120ms;
-// GTK's choice of a file name takes Enter only a moment after the last letter.
-constexpr Milliseconds time_to_take_in = 200ms;
+// GTK's choice of a file name takes Enter only when it has looked into the folder, a moment after the last
+// letter.
+constexpr Milliseconds time_to_take_in = 200ms, slowest_dialog = 3s;
 // As long as a program may take to come to a key whose character the layout lacks.
 constexpr Milliseconds layout_kept = 5s;
 constexpr Milliseconds time_to_read = 300ms, slowest_program = 10s, slowest_manager = 2s, time_to_stop = 1s,
@@ -483,7 +484,8 @@ private:
                     symbols.size() - (symbols.size() > 1 && ends_field(symbols.back()));
                 if (typed == words_end) {
                     is_done_with_key(watch, stop);
-                    if (is_dialog(watch.window())) system_clock().sleep(time_to_take_in, stop);
+                    if (is_dialog(watch.window()))
+                        watch.wait_until_idle(time_to_take_in, slowest_dialog, stop);
                 }
                 const auto row = std::min({typeable - typed, one_by_one || by_hand ? 1 : characters_in_a_row,
                                            typed < words_end ? words_end - typed : 1});

@@ -33,9 +33,10 @@ public:
     // key passes have to be idle for as long as we `guess`.
     void wait_until_keys_have_passed(std::uint32_t input_method, Milliseconds guess,
                                      const std::stop_token& stop = {});
+    // Until the program with the keyboard has had nothing to do for so long. False: the stop came.
+    bool wait_until_idle(Milliseconds so_long, Milliseconds limit, const std::stop_token& stop);
 
 private:
-    bool wait_until_idle(Milliseconds so_long, Milliseconds limit, const std::stop_token& stop);
     bool answers_pings(xcb_window_t window);
     void take_events();
 
