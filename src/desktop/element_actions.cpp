@@ -66,6 +66,7 @@ Result<Elements::Done> Elements::click(const ElementTarget& target) {
         // To "invoke" a row that nobody sees does nothing in most programs.
         if (!element.node.opener.path.empty() || !element.node.can_invoke || is_row(element.node.type))
             return std::unexpected(shown.error());
+        run_window().note_use(window_.id);
         TRY(accessibility_.act(element.node.reference, ElementAction::invoke, time_to_act, stop_));
         return Done{std::move(element.record), "invoked"};
     }
@@ -158,6 +159,7 @@ Result<> Elements::act_on(const FoundElement& element, ElementAction action) {
         if (shown) return click_at(TRY(uncover(*shown)));
         if (!element.node.opener.path.empty()) return std::unexpected(shown.error());
     }
+    run_window().note_use(window_.id);
     const auto done = accessibility_.act(element.node.reference, action, time_to_act, stop_);
     // The branches of Qt's trees open only as they do for a person.
     const bool is_branch = action == ElementAction::expand && type == ControlType::tree_item;

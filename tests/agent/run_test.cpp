@@ -997,6 +997,7 @@ TEST_F(AnAgentsRun, BreaksOffALongActionForAUserWhoWritesOn) {
     agent.desktop.holds_keys = [&] { return keys->hold(); };
     agent.tools.add("type_text", [&](const ToolCallContext& context, const ToolArguments&) {
         EXPECT_TRUE(agent.windows.activate(form.id));
+        AgentWindow(agent.windows, context.desktop).note_use(form.id);
         keys->are_typed();
         EXPECT_FALSE(system_clock().sleep(10s, context.stop));
         return tool_error(Failure{"Stopped.", FailureKind::stopped});
@@ -1012,6 +1013,31 @@ TEST_F(AnAgentsRun, BreaksOffALongActionForAUserWhoWritesOn) {
     model.says("He is writing.");
     agent.run_in(form.id, "Fill in the form");
     EXPECT_THAT(write_json(model.results_in(1)), HasSubstr("a part of it may be done"));
+}
+
+// The run was still looking for the control when he wrote on.
+TEST_F(AnAgentsRun, BeginsAStepAgainThatHeHasBrokenOffBeforeAnythingWasDone) {
+    const DesktopWindow letter{.id = 7, .title = "His letter"}, form{.id = 8, .title = "Form"};
+    agent.windows.windows = {letter, form};
+    const auto keys = std::make_shared<PretendedKeys>(agent.windows);
+    agent.desktop.holds_keys = [&] { return keys->hold(); };
+    int tries = 0;
+    agent.tools.add("click_element", [&](const ToolCallContext& context, const ToolArguments&) {
+        if (++tries == 2) return tool_ok("clicked");
+        EXPECT_TRUE(agent.windows.activate(form.id));
+        keys->are_typed();
+        EXPECT_FALSE(system_clock().sleep(10s, context.stop));
+        return tool_error(Failure{"Stopped.", FailureKind::stopped});
+    });
+    model.does([&] {
+        agent.desktop.user_types_in(letter.id);
+        return ScriptedModel::reply({ScriptedModel::call("click_element", {{"name", "Send"}})});
+    });
+    model.says("The form is sent.").says("The form is sent.");
+    agent.run_in(form.id, "Send the form");
+    EXPECT_EQ(tries, 2);
+    EXPECT_EQ(keys->handed_to, letter.id);
+    EXPECT_THAT(write_json(model.results_in(1)), HasSubstr("clicked"));
 }
 
 TEST_F(AnAgentsRun, GivesTheKeyboardBackWhileItLooksWhatItHasDone) {

@@ -79,7 +79,7 @@ public:
             else
                 carry_out(calls_[i], brings_picture(calls_[i]) && more_pictures);
             if (uses_screen(calls_[i]) && (run_.is_stopped() || later.empty() || !uses_screen(later.front())))
-                end_on_desktop();
+                end_on_desktop(calls_[i]);
         }
         if (run_.is_stopped()) return stopped_by_user(run_);
         if (lacks_picture_) show_screen();
@@ -337,12 +337,16 @@ private:
         answers_.push_back({{"functionResponse", {{"name", call.name}, {"response", std::move(response)}}}});
     }
 
-    void end_on_desktop() {
+    void end_on_desktop(const ToolCall& last) {
         AgentWindow window(services_.windows, run_.desktop);
         if (auto give_back = window.end_reply())
             services_.input.keep_until_others_act(run_.id, std::move(give_back));
-        if (window.take_lost_menu())
-            answers_[last_answer_]["functionResponse"]["response"]["menu"] = notes::menu_closed;
+        // A page tells nobody what it closes, and the picture was taken before that.
+        const DesktopState& desktop = run_.desktop;
+        const bool has_lost_keyboard =
+            is_on_desktop(last) && desktop.users != 0 && desktop.loan && !desktop.loan->is_out();
+        if (window.take_lost_menu() || has_lost_keyboard)
+            answers_[last_answer_]["functionResponse"]["response"]["closed"] = notes::closed_for_user;
     }
 
     // ---- The turn as a whole

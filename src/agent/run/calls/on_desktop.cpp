@@ -50,17 +50,30 @@ ToolOutcome DesktopTurn::carry_out(const Tool& tool, const ToolCallContext& cont
     return outcome;
 }
 
-ToolOutcome DesktopTurn::act(const Tool& tool, ToolCallContext context, const Json& args) {
-    if (const auto taken = take_input(); !taken) return has_waited_in_vain(taken.error());
+// What he has broken off before anything was used is begun again when he pauses.
+ToolOutcome DesktopTurn::act(const Tool& tool, const ToolCallContext& context, const Json& args) {
+    constexpr int most_tries = 5;
+    for (int tries = 1;; ++tries) {
+        stop_ = std::stop_source();
+        if (const auto taken = take_input(); !taken) return has_waited_in_vain(taken.error());
+        ToolOutcome outcome = act_until_user_does(tool, context, args);
+        window_.end_action();
+        const bool is_broken_off = stop_.stop_requested() && !context.stop.stop_requested();
+        if (!is_broken_off || !outcome.failed()) return outcome;
+        const bool has_used_any = std::ranges::any_of(
+            desktop_.own, [&](const auto& own) { return own.used >= desktop_.acted_from; });
+        if (has_used_any || tries == most_tries)
+            return tool_error(
+                "The user has gone on typing, so this was broken off: a part of it may be done.");
+        input_.reset();
+    }
+}
+
+ToolOutcome DesktopTurn::act_until_user_does(const Tool& tool, ToolCallContext context, const Json& args) {
     const std::stop_callback pass_on(context.stop, [this] { stop_.request_stop(); });
-    const auto seen = how_.look_beforehand ? how_.look_beforehand() : Result<>();
     context.stop = stop_.get_token();
-    ToolOutcome outcome = seen ? tool.execute_tool(context, args) : tool_error(seen.error());
-    window_.end_action();
-    const bool is_broken_off = stop_.stop_requested() && !context_.stop.stop_requested();
-    if (is_broken_off && outcome.failed())
-        return tool_error("The user has gone on typing, so this was broken off: a part of it may be done.");
-    return outcome;
+    const auto seen = how_.look_beforehand ? how_.look_beforehand() : Result<>();
+    return seen ? tool.execute_tool(context, args) : tool_error(seen.error());
 }
 
 void DesktopTurn::look_around(const Tool& tool, ToolOutcome& outcome) {

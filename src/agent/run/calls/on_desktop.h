@@ -42,7 +42,8 @@ public:
 private:
     Result<> take_input();
     void see_who_acted();
-    ToolOutcome act(const Tool& tool, ToolCallContext context, const Json& args);
+    ToolOutcome act(const Tool& tool, const ToolCallContext& context, const Json& args);
+    ToolOutcome act_until_user_does(const Tool& tool, ToolCallContext context, const Json& args);
     void look_around(const Tool& tool, ToolOutcome& outcome);
 
     const RunServices& services_;

@@ -106,9 +106,10 @@ inline constexpr char after_a_no[] =
     "was done either. Do not look for a way around the no - say what is left undone, or ask what they would "
     "like instead.";
 
-inline constexpr char menu_closed[] =
-    "The menu is closed again, since the user is writing in another window and his keys would choose from "
-    "it. Open it and choose in one reply.";
+inline constexpr char closed_for_user[] =
+    "The user is at work in another window and has the keyboard again. What closes without it has closed "
+    "since the screenshot: a menu, the suggestions of a field, a name that is edited in its place. Open it "
+    "again and go on there in one reply.";
 inline constexpr char moved_away[] =
     "Not performed: an earlier action of this same turn has changed what lies at that place.";
 inline constexpr char point_again[] = "Point again, by the picture that follows.";
