@@ -278,7 +278,8 @@ void Lens::put_away() {
 double Lens::scale_at(Point point) const { return desktop_.own_windows.scale_at(point); }
 
 std::optional<Rect> Lens::monitor_at(Point point) {
-    return monitor_rect_at(desktop_.screen.monitors(), point);
+    const auto monitor = zizo::monitor_at(desktop_.screen.monitors(), point);
+    return monitor && monitor->bounds.contains(point) ? std::optional(monitor->bounds) : std::nullopt;
 }
 
 } // namespace zizo

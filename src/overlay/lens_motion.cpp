@@ -24,12 +24,6 @@ std::int64_t pixels_apart(Point one, Point other) {
     return std::max(std::abs(std::int64_t{one.x} - other.x), std::abs(std::int64_t{one.y} - other.y));
 }
 
-std::optional<Rect> monitor_rect_at(std::span<const Monitor> monitors, Point point) {
-    for (const Monitor& monitor : monitors)
-        if (monitor.bounds.contains(point)) return monitor.bounds;
-    return std::nullopt;
-}
-
 Point overlay_position_near_cursor(Point pointer, Size overlay, std::optional<Rect> monitor) {
     std::int64_t x = std::int64_t{pointer.x} + 12, y = std::int64_t{pointer.y} + 16;
     if (monitor) {

@@ -5,14 +5,11 @@
 #include "platform/screen.h"
 
 #include <optional>
-#include <span>
 
 // Where the Lens stands, when its pill comes and how it moves. All in physical pixels.
 namespace zizo {
 
 std::int64_t pixels_apart(Point one, Point other); // on the axis on which they are further apart
-
-std::optional<Rect> monitor_rect_at(std::span<const Monitor> monitors, Point point);
 
 // Below and to the right of the pointer, or on its other side where the monitor ends.
 Point overlay_position_near_cursor(Point pointer, Size overlay, std::optional<Rect> monitor);

@@ -44,11 +44,6 @@ std::string_view without_line_ends(std::string_view text) {
 
 std::string with_plain_blanks(std::string_view text) { return replace_all(std::string(text), "\u00A0", " "); }
 
-std::string part_of(std::string_view text, std::size_t from, std::size_t to) {
-    const std::u32string characters = to_characters(text);
-    return from_characters(std::u32string_view(characters).substr(from, to - from));
-}
-
 QuillHands::Place QuillHands::place_in(const DesktopWindow& window, Stop stop) const {
     const TextKeys keys = keyboard.text_keys_of(window, stop);
     const bool is_known = keys.is_editor || keys.is_document || keys.meaning != TextKeys::Meaning::text;
@@ -114,7 +109,8 @@ std::optional<std::string> QuillHands::told_selection(const Place& place, Stop s
     std::string selected;
     for (const FieldText::Line& line : lines)
         if (line.has_selected_text())
-            selected += (selected.empty() ? "" : "\n") + part_of(line.text, line.from, line.to);
+            selected += (selected.empty() ? "" : "\n") +
+                        from_characters(to_characters(line.text).substr(line.from, line.to - line.from));
     return selected;
 }
 

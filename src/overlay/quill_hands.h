@@ -69,6 +69,5 @@ std::unexpected<Failure> clipboard_unavailable(const Failure& why);
 std::string with_line_feeds(std::string text); // in place of CRLF and CR
 std::string_view without_line_ends(std::string_view text);
 std::string with_plain_blanks(std::string_view text);
-std::string part_of(std::string_view text, std::size_t from, std::size_t to); // in characters
 
 } // namespace zizo

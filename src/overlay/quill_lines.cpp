@@ -190,8 +190,7 @@ Result<> QuillLines::has_gone_undisturbed() const {
     constexpr Milliseconds longest_wait = 2s; // they go on by themselves soon after
     const Milliseconds waited = users_keys_ ? users_keys_->have_waited() : 0ms;
     const bool has_pressed = hands_.activity.history().user_pressed_in(place_.window.id) > begun_;
-    if (waited > 0ms ? waited < longest_wait : !has_pressed)
-        return hands_.has_stayed_in_front(place_.window);
+    if (waited > 0ms ? waited < longest_wait : !has_pressed) return hands_.has_stayed_in_front(place_.window);
     return fail(
         "You went on writing in your app, so not every paragraph was replaced - select the others and "
         "check them again.",

@@ -44,6 +44,7 @@ public:
                                                     std::stop_token stop) override {
         BusConversation bus(bus_.connect(stop), question.limit, stop);
         const auto found = TRY(find(bus, window));
+        if (stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
         if (!found) return {};
         const std::string& name = found->reference.program;
         BusConversation shorter_way{bus_.connect_to(bus, name), bus.time_left(), stop};

@@ -355,7 +355,7 @@ private:
             return ask(element, "org.freedesktop.DBus.Properties", "GetAll", take, accessible);
         }
         ask_property(element, "ChildCount", [this, &element](DBusMessage* answer) {
-            ask_children(element, property_number(answer));
+            ask_children(element, BusAnswer(answer).inside().number());
         });
         ask_property(element, "Name", [this, &element](DBusMessage* answer) {
             element.node.name = property_text(answer);

@@ -37,7 +37,6 @@ void add_rows(std::vector<xcb_rectangle_t>& rows, const OwnWindows::Panel& panel
 class XWindowHints final : public WindowHints {
 public:
     void prepare(std::uint64_t window, bool in_taskbar, Workspaces on) override {
-        if (!x_.works()) return;
         // Qt adds its own part to what it finds there when it shows the window.
         const std::array hidden = {x_.atom("_NET_WM_STATE_SKIP_TASKBAR"),
                                    x_.atom("_NET_WM_STATE_SKIP_PAGER")};
@@ -51,7 +50,6 @@ public:
     }
 
     void restore(std::uint64_t window, bool in_taskbar, Workspaces on) override {
-        if (!x_.works()) return;
         xcb_unmap_window(x_, xcb_window_t(window));
         // The window manager may have unmapped it before, and then learns of it by this alone (ICCCM 4.1.4).
         x_.send_to_window_manager(xcb_unmap_notify_event_t{
@@ -71,7 +69,6 @@ public:
     // Managers with tiles look for the dialog anywhere. For the others the first type that they know counts,
     // and GNOME would list a dialog in its taskbar and announce each time that it is ready.
     void float_over_tiles(std::uint64_t window) override {
-        if (!x_.works()) return;
         write(window, "_NET_WM_WINDOW_TYPE", XCB_ATOM_ATOM,
               std::array{x_.atom("_KDE_NET_WM_WINDOW_TYPE_OVERRIDE"), x_.atom("_NET_WM_WINDOW_TYPE_NORMAL"),
                          x_.atom("_NET_WM_WINDOW_TYPE_DIALOG")});
@@ -79,23 +76,20 @@ public:
     }
 
     void set_in_taskbar(std::uint64_t window, bool in_taskbar) override {
-        if (x_.works())
-            tell_window_manager(window, "_NET_WM_STATE",
-                                {in_taskbar ? 0u : 1u, x_.atom("_NET_WM_STATE_SKIP_TASKBAR"),
-                                 x_.atom("_NET_WM_STATE_SKIP_PAGER"), by_a_program});
+        tell_window_manager(window, "_NET_WM_STATE",
+                            {in_taskbar ? 0u : 1u, x_.atom("_NET_WM_STATE_SKIP_TASKBAR"),
+                             x_.atom("_NET_WM_STATE_SKIP_PAGER"), by_a_program});
     }
 
     void set_on_top(std::uint64_t window, bool on_top) override {
-        if (x_.works())
-            tell_window_manager(window, "_NET_WM_STATE",
-                                {on_top ? 1u : 0u, x_.atom("_NET_WM_STATE_ABOVE"), 0, by_a_program});
+        tell_window_manager(window, "_NET_WM_STATE",
+                            {on_top ? 1u : 0u, x_.atom("_NET_WM_STATE_ABOVE"), 0, by_a_program});
     }
 
     void raise(std::uint64_t window) override { restack(window, XCB_STACK_MODE_ABOVE); }
     void lower(std::uint64_t window) override { restack(window, XCB_STACK_MODE_BELOW); }
 
     void bring_to(std::uint64_t window, Workspaces workspaces) override {
-        if (!x_.works()) return;
         const auto wanted = workspaces == Workspaces::all ? std::optional(on_all_workspaces)
                                                           : number(x_.root(), "_NET_CURRENT_DESKTOP");
         const auto present = number(window, workspace_of_window);
@@ -104,11 +98,11 @@ public:
     }
 
     void activate(std::uint64_t window) override {
-        if (x_.works()) tell_window_manager(window, "_NET_ACTIVE_WINDOW", {by_the_user});
+        tell_window_manager(window, "_NET_ACTIVE_WINDOW", {by_the_user});
     }
 
     void set_shape(std::uint64_t window, std::span<const OwnWindows::Panel> panels) override {
-        if (!x_.works() || !x_.has(xcb_shape_id)) return;
+        if (!x_.has(xcb_shape_id)) return;
         std::vector<xcb_rectangle_t> rows;
         for (const auto& panel : panels)
             add_rows(rows, panel);
@@ -139,7 +133,7 @@ private:
 
     void restack(std::uint64_t window, xcb_stack_mode_t mode) {
         constexpr std::uint32_t all_others = 0;
-        if (x_.works()) tell_window_manager(window, "_NET_RESTACK_WINDOW", {by_the_user, all_others, mode});
+        tell_window_manager(window, "_NET_RESTACK_WINDOW", {by_the_user, all_others, mode});
     }
 
     std::optional<std::uint32_t> number(xcb_window_t window, std::string_view property) {
