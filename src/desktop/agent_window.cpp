@@ -138,8 +138,9 @@ void AgentWindow::await_window() {
 void AgentWindow::note_use(WindowId window) {
     run_.menu_in = run_.writes_in_cell = run_.may_open_cell = 0;
     run_.keyed = {};
+    run_.last_used = system_clock().steady_now();
     for (DesktopState::OwnWindow& own : run_.own)
-        if (own.window == window) own.used = system_clock().steady_now();
+        if (own.window == window) own.used = run_.last_used;
 }
 
 bool AgentWindow::is_selection_users(WindowId window) const {

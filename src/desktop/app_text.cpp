@@ -90,7 +90,7 @@ std::string plain_text(const Lines& lines) {
     for (std::size_t place = 0; place < lines.size(); ++place) {
         const std::string_view line = lines[place];
         const auto item = list_item(line);
-        const bool is_part_of_item = is_blank(line) || line.starts_with("  ");
+        const bool is_part_of_item = is_blank(line) || line.starts_with("  ") || line.starts_with('\t');
         if (!is_part_of_item) ones = item && group(*item, 2) == "1." ? ones + 1 : 0;
         if (fence.found_in(line)) {
             is_code = !is_code;

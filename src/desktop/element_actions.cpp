@@ -111,7 +111,7 @@ void Elements::look_for_effect(Done& done, const FoundElement& element) {
     };
     if (wait_until(element, has_changed)) {
         done.changed = true;
-    } else if (has_mark(before.type) && !stop_.stop_requested()) {
+    } else if (has_mark(before.type) && look_again(element) && !stop_.stop_requested()) {
         // GTK 3 calls whatever is to be checked in the menu of a button unchecked.
         if (!lies_in(before, ControlType::button)) return void(done.changed = false);
         done.message = "the program doesn't tell whether it is checked now, the screenshot does: clicked";

@@ -91,8 +91,11 @@ Unit unit_of(const AccessibleNode& field, const Nodes& around) {
 bool belongs_to_next(const AccessibleNode& label, const AccessibleNode& field, const Nodes& around) {
     constexpr std::int64_t farthest = 40;
     const Neighbour next = next_in_row(label, around, true), text = next_in_row(label, around, false);
-    if (!next.node || next.distance > farthest || (text.node && text.distance <= next.distance)) return false;
-    return !is_in_row_of(label.box, field.box) || field.box.height > 2 * next.node->box.height;
+    if (!next.node) return false;
+    if (is_in_row_of(label.box, field.box))
+        return next.node->box.right() <= field.box.x + overlap &&
+               field.box.height > 2 * next.node->box.height;
+    return next.distance <= farthest && (!text.node || text.distance > next.distance);
 }
 
 std::string name_of_field(const AccessibleNode& field, const Nodes& around) {
@@ -116,13 +119,19 @@ std::string name_of_field(const AccessibleNode& field, const Nodes& around) {
 
 // A square may as well be a button with a picture. What explains a switch stands below its title, in a part
 // of the row that holds nothing else.
-std::string name_of_switch(const AccessibleNode& control, const Nodes& around) {
+std::string name_of_switch(const AccessibleNode& control, std::span<const AccessibleNode> nodes,
+                           const Nodes& around) {
     const auto is_text = [](const AccessibleNode& node) { return node.type == ControlType::text; };
     const AccessibleNode* const text = nearest_in_row(control, around, is_text).node;
     if (!text || 2 * control.box.width <= 3 * control.box.height) return "";
     const auto stands_above = [&](const AccessibleNode& each) {
+        const auto is_of_another = [&](const AccessibleNode& other) {
+            return &other != &control && other.type == ControlType::check_box &&
+                   is_in_row_of(each.box, other.box);
+        };
         return is_text(each) && is_in_sight(each) && !text->holders.empty() &&
-               lies_in(each, text->holders.front().reference);
+               lies_in(each, text->holders.front().reference) &&
+               (&each == text || std::ranges::none_of(nodes, is_of_another));
     };
     const bool is_beside = text->holders.empty() || lies_in(control, text->holders.front().reference);
     return is_beside ? text->name : std::ranges::find_if(around, stands_above)->name;
@@ -156,7 +165,8 @@ void name_by_labels(std::span<AccessibleNode> nodes, const AskWindow& ask) {
             node.value = shown.back();
             continue;
         }
-        std::string name = is_field(node.type) ? name_of_field(node, *around) : name_of_switch(node, *around);
+        std::string name =
+            is_field(node.type) ? name_of_field(node, *around) : name_of_switch(node, nodes, *around);
         if (name.empty() || name == node.name) continue;
         if (!node.name.empty()) node.value = std::move(node.name);
         node.name = std::move(name);

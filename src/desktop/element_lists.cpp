@@ -50,11 +50,23 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     const auto may_come = [&] {
         return system_clock().steady_now() - start < (offered.empty() ? time_to_fill : time_to_show);
     };
-    while (!meant && may_come() && system_clock().sleep(time_to_settle, stop_))
+    const auto look = [&] {
         for (AccessibleNode& entry : find_new_entries()) {
             offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
             if (!meant && is_same_text(entry.name, text)) meant = placed(std::move(entry));
         }
+    };
+    while (!meant && may_come() && system_clock().sleep(time_to_settle, stop_))
+        look();
+    // Some lists make their entries only as they come into sight.
+    constexpr int most_pages = 40;
+    for (int page = 0; !meant && !offered.empty() && page < most_pages; ++page) {
+        const std::size_t known = offered.size();
+        TRY(press(page == 0 ? "home" : "pagedown"));
+        if (!system_clock().sleep(time_to_settle, stop_)) break;
+        look();
+        if (page > 1 && offered.size() == known) break;
+    }
     if (meant) {
         TRY(click_entry(*meant));
         system_clock().sleep(time_to_settle, stop_);

@@ -78,7 +78,9 @@ std::optional<Point> Elements::place_for_wheel(const FoundElement& element) {
     const bool is_in_list = is_row(element.node.type);
     Nodes nodes = in_sight({is_in_list ? element.node.type : ControlType::scroll_bar});
     std::erase_if(nodes, [&](const AccessibleNode& each) {
-        if (is_in_list) return each.box.right() <= box.x || each.box.x >= box.right();
+        if (is_in_list)
+            return each.in_popup != element.node.in_popup || each.box.right() <= box.x ||
+                   each.box.x >= box.right();
         return each.box.width > each.box.height || each.box.x < box.x || !can_scroll(each, element.node);
     });
     // The first and the last row may be cut off. Of several bars the nearest one scrolls it.

@@ -72,6 +72,12 @@ bool leads_to_display(const sockaddr* address, socklen_t length) {
 bool writes(int flags) { return (flags & O_ACCMODE) != O_RDONLY && (flags & O_TMPFILE) != O_TMPFILE; }
 bool writes(const char* mode) { return mode && (mode[0] != 'r' || std::strchr(mode, '+')); }
 
+// As `touch` does: nobody else has written there. Whoever unpacks gives files the times that they had.
+int set_time_watched(int failed, const timespec* times, const auto&... file) {
+    if (failed == 0 && (!times || times[1].tv_nsec == UTIME_NOW)) File(file...).note(Deed::has_written);
+    return failed;
+}
+
 } // namespace
 
 #define NEXT(name)                                                                                           \
@@ -198,6 +204,13 @@ SAME_AS(mkstemp, mkstemp64)
 SAME_AS(mkostemp, mkostemp64)
 SAME_AS(mkstemps, mkstemps64)
 SAME_AS(mkostemps, mkostemps64)
+
+int utimensat(int folder, const char* path, const timespec* times, int flags) noexcept {
+    return set_time_watched(NEXT(utimensat)(folder, path, times, flags), times, folder, path, are_followed);
+}
+int futimens(int file, const timespec* times) noexcept {
+    return set_time_watched(NEXT(futimens)(file, times), times, file);
+}
 
 int close(int file) {
     closes(file);

@@ -269,6 +269,11 @@ bool File::keep(Deed::Kind kind) const {
     if (S_ISLNK(status_.stx_mode))
         return readlink(path_, target, sizeof target - 1) > 0 &&
                syscall(SYS_symlinkat, target, AT_FDCWD, place) == 0;
+    if (kind == Deed::removes && readlink(place, target, sizeof target - 1) > 0 &&
+        std::strcmp(target, needs_no_copy) == 0) {
+        unlink_ours(place); // its number may come back for a file of the user's
+        return false;
+    }
     // Under another name somebody may go on writing into it, as may whoever has just made it.
     const bool can_be_linked = kind == Deed::removes && status_.stx_nlink == 1 && size() > 0;
     const bool is_kept =

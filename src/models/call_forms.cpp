@@ -115,7 +115,7 @@ public:
         bool follows_a_mark = false;
         while (true) {
             const std::size_t before = at_;
-            at_ = std::min(text_.find_first_not_of(" \t\r\n,;`", at_), text_.size());
+            at_ = std::min(text_.find_first_not_of(" \t\r\n,;", at_), text_.size());
             const std::string_view mark = mark_at(rest());
             if (take_tagged(mark)) {
                 follows_a_mark = false;
@@ -194,8 +194,14 @@ private:
             R"((?:\s|json|```|\[CALL_ID\]\w+|\[ARGS\]|<[|｜][^<>{}]*(?:sep|argument|message|constrain)[^<>{}]*>)*(?=\{))"),
             with_keys(R"(^([\w./-]+)\s*(?=<arg_key>|</tool_call>))");
         const std::string_view head = first_characters(rest(), 200);
-        if (const auto name = with_json.find(head))
-            return take_with_object(name->end, std::string(*name->groups[1]));
+        if (const auto name = with_json.find(head)) {
+            take_with_object(name->end, std::string(*name->groups[1]));
+            constexpr std::string_view fence = "```"; // one that it hasn't opened ends an example
+            if (const auto after = trim_start(rest());
+                head.substr(0, name->end).contains(fence) && after.starts_with(fence))
+                at_ = text_.size() - after.size() + fence.size();
+            return true;
+        }
         const auto name = with_keys.find(head);
         return name && take_marked(name->end, std::string(*name->groups[1]));
     }

@@ -176,7 +176,7 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
     const bool selected = TRY(keeping_users_copy(hands_.clipboard, [&]() -> Result<bool> {
         if (taken.whole_field) return select_whole_field(wanted, place, stop);
         const bool is_selected = TRY(select_again(wanted, place, stop));
-        if (is_selected && !is_by_lines) TRY(leave_out_last_break(wanted, text, place, stop));
+        if (is_selected && is_together) TRY(leave_out_last_break(wanted, text, place, stop));
         return is_selected;
     }));
     if (!selected)
@@ -202,18 +202,30 @@ Result<bool> QuillSelection::select_again(std::string_view wanted, const Place& 
     return false;
 }
 
-// What is pasted over the end of a paragraph runs into the next one, or gives it its own style.
+// A triple click in a page selects up to where the next paragraph begins. What is pasted over that runs into
+// the next one there, or lands behind it.
 Result<> QuillSelection::leave_out_last_break(std::string& wanted, std::string_view& text, const Place& place,
                                               Stop stop) {
     const std::string_view line = without_line_ends(wanted), mended = without_line_ends(text);
-    if (mended.empty() || line.empty() || line == wanted || !hands_.clipboard.form("text/html")) return {};
-    TRY(hands_.extend_selection("left", 1, stop));
-    TRY(pause(after_select, stop));
-    if (with_line_feeds(TRY(copy_selection(place, stop))) != line) // it was made from its end
-        return hands_.extend_selection("right", 1, stop);
-    wanted.resize(line.size());
-    text = mended;
-    return {};
+    if (mended.empty() || line.empty() || !wanted.contains('\n') || !hands_.clipboard.form("text/html"))
+        return {};
+    const auto copy_after = [&](std::string_view arrow) -> Result<std::string> {
+        TRY(hands_.extend_selection(arrow, 1, stop));
+        TRY(pause(after_select, stop));
+        return with_line_feeds(TRY(copy_selection(place, stop)));
+    };
+    const std::string shorter = TRY(copy_after("left"));
+    if (shorter == line && shorter != wanted) {
+        wanted.resize(line.size());
+        text = mended;
+        return {};
+    }
+    const bool is_back = TRY(copy_after("right")) == wanted;
+    if (is_back && shorter != wanted) return {};
+    // It begins where the text does, and was made from its end.
+    if (!is_back && shorter == wanted && TRY(copy_after("left")) == wanted) return {};
+    // Marked blocks, which no arrow changes. A paste would come beside them.
+    return fail("Your app can't replace these paragraphs together - select one paragraph at a time.");
 }
 
 Result<bool> QuillSelection::select_whole_field(std::string_view wanted, const Place& place, Stop stop) {

@@ -12,7 +12,6 @@ struct ProgramTraits {
     bool is_silent_form = false;   // that tells nothing to screen readers
 
     bool tells_kinds_of_popups = false; // also of suggestions that it doesn't tell of otherwise
-    bool finds_typed_rows = false;      // an open list goes to the first one that begins with what is typed
     bool hides_open_cells = false;      // it tells of all fields but those in which a cell is written
 
     // At once, and again for the page when that has time: also for one without a field, so it tells nothing

@@ -255,6 +255,19 @@ TEST_F(FilesOfTheUser, DoNotVanishUnderTheNameOfAnother) {
     EXPECT_THAT(replaced.data.value("files_replaced", ""), HasSubstr("a.txt is gone"));
 }
 
+TEST_F(FilesOfTheUser, AreNotTakenBackWhereACallHasLeftThemAlone) {
+    agent.tools.add("download_file", [&](const ToolCallContext&, const ToolArguments&) {
+        put("a.txt", "his own"); // meanwhile
+        ToolOutcome refusal = tool_error("a.txt was left alone.");
+        refusal.changed = false;
+        return refusal;
+    });
+    put("a.txt", "old");
+    call("download_file", {{"url", "https://a.example/a.txt"}, {"path", folder / "a.txt"}});
+    undo();
+    EXPECT_EQ(content("a.txt"), "his own");
+}
+
 TEST_F(FilesOfTheUser, AreNotSaidToBeBackWhenOneIsNot) {
     put("a.txt", "a");
     put("b.txt", "b");

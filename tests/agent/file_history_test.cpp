@@ -92,11 +92,13 @@ TEST_F(FileHistoryOfAgent, KeepsWhatTheUserWroteSince) {
     write("new.txt", "one");
     ASSERT_TRUE(replace_file(home / "letter.txt", "Dear Ben,\n\nsee you on Monday.\n\nYours, Ann\n"));
     ASSERT_TRUE(replace_file(home / "new.txt", "a new chapter"));
+    fs::permissions(home / "letter.txt", fs::perms::owner_all);
 
     EXPECT_THAT(call("undo_edit").text, HasSubstr("has been changed since the write_file"));
     EXPECT_EQ(content("new.txt"), "a new chapter");
     undo();
     EXPECT_EQ(content("letter.txt"), "Dear Bob,\n\nsee you on Monday.\n\nYours, Ann\n") << "both can stay";
+    EXPECT_EQ(fs::status(home / "letter.txt").permissions(), fs::perms::owner_all);
     EXPECT_EQ(content("new.txt"), "a new chapter") << "once more means the call before";
     const ToolOutcome outcome = call("undo_edit", {{"path", home / "new.txt"}});
     EXPECT_EQ(outcome.changed, true);

@@ -266,7 +266,9 @@ TEST_F(Commands, FailWithWhatFailedBeforeAPipe) {
         {"sh -c 'exit 4' | grep -c x", 4},
         {"sh -c 'exit 2' | cat; echo ${PIPESTATUS[0]} $?", 2},
         {"for i in 1 2; do sh -c 'exit 2' | cat; done && ls / | cat | head -1", 2},
-        {"sh -c 'exit 2' | cat; sh -c 'exit 0'", 0}, // later work counts
+        {"IFS=,; (cd /; sh -c 'exit 5') | cat", 5},
+        {"sh -c 'exit 2' | cat; sh -c 'exit 0'", 0},      // later work counts
+        {"sh -c 'exit 0' | tail -3; ls /gone | head", 0}, // bash can't tell the two pipes apart
         {"sh -c 'exit 0' | cat; echo done", 0},
         {"yes | head -1", 0},
         {"grep -E 'gone|lost' /dev/null | wc -l", 0},

@@ -229,8 +229,9 @@ TEST_F(WebTools, DownloadAFileWholeOrNotAtAll) {
         EXPECT_TRUE(replace_file(path, "the user's"));
         return ScriptedBackend::reply(body);
     });
-    EXPECT_THAT(call("download_file", {{"url", backend.url() + "/slow"}, {"path", path}}).text,
-                HasSubstr("was changed during the download"));
+    const ToolOutcome refused = call("download_file", {{"url", backend.url() + "/slow"}, {"path", path}});
+    EXPECT_THAT(refused.text, HasSubstr("was changed during the download"));
+    EXPECT_EQ(refused.changed, false);
     EXPECT_EQ(read_file(path).value_or(""), "the user's");
     for (const char* url : {"HTTP://a.example", "file:///etc/passwd", ""})
         EXPECT_THAT(call("download_file", {{"url", url}, {"path", path}}).text,

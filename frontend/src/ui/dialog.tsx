@@ -96,11 +96,11 @@ interface AskingProps extends Omit<DialogProps, "onClose"> {
 
 // What happens only once the user has agreed to it.
 export function Asking({ button, ...question }: AskingProps) {
-    const [asks, setAsks] = useState(false);
+    const [asked, setAsked] = useState<typeof question | null>(null); // as it was then: a list may move on meanwhile
     return (
         <>
-            {button(() => setAsks(true))}
-            {asks && <Dialog {...question} onClose={() => setAsks(false)} />}
+            {button(() => setAsked(question))}
+            {asked && <Dialog {...asked} onClose={() => setAsked(null)} />}
         </>
     );
 }

@@ -153,7 +153,7 @@ fs::path FileHistory::new_call(std::string_view task) {
 void FileHistory::take_over(const Kept& kept, FileChanges& changes) {
     const std::lock_guard held(lock_);
     if (changes.files.empty()) {
-        if (kept.warning && !kept.keeper->goes_on()) unlisted_.insert(folder_of(kept.task));
+        if (!kept.keeper->can_keep() && !kept.keeper->goes_on()) unlisted_.insert(folder_of(kept.task));
         return;
     }
     const fs::path call = new_call(kept.task);

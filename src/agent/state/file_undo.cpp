@@ -223,7 +223,8 @@ Result<std::string> FileHistory::undo(const Found& found) {
     const fs::path wanted = TRY(what_comes_back(found, old));
     const fs::path aside =
         is_kept ? folder_ / taken_back / name_aside(path, clock_.unix_milliseconds()) : fs::path();
-    const auto names = snap.in_place ? Under::all_its_names : Under::its_name;
+    // A merged text goes into the file that is there, which keeps its rights.
+    const auto names = snap.in_place || wanted != old ? Under::all_its_names : Under::its_name;
     const auto done = snap.backup ? put_back(path, wanted, aside, names) : remove_created(path, aside);
     if (!done) return could_not_undo(snap, done.error());
     if (snap.mode) (void)give_rights_back(path, *snap.mode);

@@ -60,7 +60,6 @@ struct Deed {
     std::uint16_t mode = 0; // before it
     Number number;
     std::int64_t written_at = 0;
-    std::uint64_t length = 0; // of the file
 };
 
 inline Deed deed_on(const struct statx& file, Deed::Kind kind, Deed::For whom, std::size_t length_of_paths) {
@@ -69,8 +68,7 @@ inline Deed deed_on(const struct statx& file, Deed::Kind kind, Deed::For whom, s
             .whom = whom,
             .mode = file.stx_mode,
             .number = number_of(file),
-            .written_at = written_at(file),
-            .length = file.stx_size};
+            .written_at = written_at(file)};
 }
 
 } // namespace keeper

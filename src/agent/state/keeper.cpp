@@ -147,6 +147,9 @@ public:
             replay(deed, path, journal.data() + at + sizeof deed + path.size() + 1);
         }
         Lost first = uncommitted(replaced_by_git_, folder);
+        for (auto& [path, loss] : first)
+            if (const auto known = lost.find(path); known != lost.end() && !known->second.is_file())
+                loss.mode = known->second.mode;
         first.merge(lost);
         lost = std::move(first);
     }
@@ -157,8 +160,7 @@ public:
         const auto left = last_writing_.find(number_of(file));
         if (is_any_suspected_ || left == last_writing_.end()) return !is_any_suspected_;
         const Deed& last = left->second;
-        return last.kind == Deed::has_written && last.written_at < keeper::written_at(file) &&
-               last.length != file.stx_size;
+        return last.kind == Deed::has_written && last.written_at < keeper::written_at(file);
     }
 
     // A repository that git had made, and that is gone again, with all that lay in it.

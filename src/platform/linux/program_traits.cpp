@@ -28,7 +28,6 @@ ProgramTraits traits_of(std::uint32_t process) {
         .is_made_of_pages = is_chromium,
         .is_silent_form = has("libtk8"),
         .tells_kinds_of_popups = is_gtk_3 || has("libQt5XcbQpa") || has("libQt6XcbQpa"),
-        .finds_typed_rows = has("libQt5Widgets") || has("libQt6Widgets"),
         .hides_open_cells = is_gtk_3,
         .reads_clipboard_twice = is_chromium,
         .takes_long_text_whole = is_gtk_4 || has("libvclplug_gtk3lo.so"),

@@ -38,10 +38,17 @@ std::optional<int> number_in(const PageWord& word) {
 
 // Chapters may have no leaders.
 bool is_list_of_contents(Rows rows) {
-    const std::size_t full = std::ranges::count_if(rows, has_several_cells);
-    const std::size_t with_leader = std::ranges::count_if(
-        rows, [](const PageRow& row) { return has_several_cells(row) && count_leaders(row) > 0; });
-    return 3 * with_leader >= full;
+    std::size_t full = 0, with_leader = 0, page_falls = 0;
+    int page = 0;
+    for (const PageRow& row : rows) {
+        if (!has_several_cells(row)) continue;
+        ++full;
+        with_leader += count_leaders(row) > 0 ? 1 : 0;
+        const int next = number_in(*row.cells.back().words.back()).value_or(-1);
+        page_falls += next < page ? 1 : 0;
+        page = next;
+    }
+    return 3 * with_leader >= full || (with_leader > 0 && page_falls == 0);
 }
 
 bool is_bullet(const PageWord& word) {

@@ -1,9 +1,9 @@
 // Writes WordprocessingML (Office Open XML, ECMA-376): the smallest package that Word and LibreOffice open.
 #include "workspace/documents/word_writer.h"
 
-#include "base/regular_expression.h"
 #include "base/text.h"
 #include "base/zip_archive.h"
+#include "workspace/documents/inline_markdown.h"
 #include "workspace/documents/writing_direction.h"
 
 #include <fmt/format.h>
@@ -101,10 +101,6 @@ std::string xml_escape(std::u32string_view text) {
     return escaped;
 }
 
-struct Emphasis {
-    bool bold = false, italic = false, code = false;
-};
-
 struct Line {
     std::string_view style{};
     bool from_the_right = false;
@@ -129,10 +125,9 @@ std::string looks_of_complex_letters(Emphasis emphasis, std::string_view style_i
     return complex;
 }
 
-std::string docx_run_xml(std::string_view text, Emphasis emphasis = {}, Line line = {}) {
+std::string docx_run_xml(std::u32string_view text, Emphasis emphasis = {}, Line line = {}) {
     std::string runs;
-    const std::u32string letters = to_characters(text);
-    for (const auto& [piece, from_the_right] : part_by_direction(letters, line.from_the_right)) {
+    for (const auto& [piece, from_the_right] : part_by_direction(text, line.from_the_right)) {
         std::string looks;
         if (emphasis.bold) looks += "<w:b/>";
         if (emphasis.italic) looks += "<w:i/>";
@@ -148,31 +143,11 @@ std::string docx_run_xml(std::string_view text, Emphasis emphasis = {}, Line lin
     return runs;
 }
 
-// `code`, **bold**, *italic* and _italic_. A mark opens only before and closes only after a character that is
-// no space. All others are text: "2 * 3 m", "2*3*4 m", a star for a footnote, snake_case, a line to sign on.
-const RegularExpression& marked_text() {
-    static const RegularExpression pattern(
-        R"((?<!`)(`+)(?!`)(.+?)(?<!`)\1(?!`))"
-        R"(|(?<!\*)\*\*(?!\s|\*\*|(?<=\d\*\*)\d)(.+?)(?<!\s)\*\*(?!\*))"
-        R"(|(?<!\*)\*(?!\s|\*|(?<=\d\*)\d)((?:[^*]++|\*\*[^*]+\*\*)+)(?<!\s)\*(?!\*))"
-        R"(|(?<![\p{L}\p{N}_])_(?![\s_])(.+?)(?<![\s_])_(?![\p{L}\p{N}_]))");
-    return pattern;
-}
-
 std::string markdown_inline_runs(std::string_view markdown, Line line, Emphasis around = {}) {
     std::string runs;
-    std::size_t at = 0;
-    for (const auto& match : marked_text().find_all(markdown)) {
-        runs += docx_run_xml(markdown.substr(at, match.begin - at), around, line);
-        at = match.end;
-        const auto &code = match.groups[2], &bold = match.groups[3], &italic = match.groups[4];
-        const Emphasis within{around.bold || bold, around.italic || !(code || bold), code.has_value()};
-        if (code)
-            runs += docx_run_xml(*code, within, line);
-        else
-            runs += markdown_inline_runs(*(bold ? bold : italic ? italic : match.groups[5]), line, within);
-    }
-    return runs + docx_run_xml(markdown.substr(at), around, line);
+    for (const auto& [text, emphasis] : read_inline_markdown(to_characters(markdown), around))
+        runs += docx_run_xml(text, emphasis, line);
+    return runs;
 }
 
 // ---- Lines
@@ -197,7 +172,7 @@ std::string paragraph_of(std::string_view line, bool from_the_right) {
         const std::size_t depth = (line.size() - trim_start(line).size()) / 2;
         const Line looks{.from_the_right = from_the_right};
         return docx_paragraph_xml(looks,
-                                  docx_run_xml(fmt::format("{}\t", mark), {}, looks) +
+                                  docx_run_xml(to_characters(mark) + U"\t", {}, looks) +
                                       markdown_inline_runs(text.substr(begin), looks),
                                   420 + 360 * depth);
     };
@@ -280,7 +255,7 @@ std::string body_of(std::string_view markdown) {
         if (is_fence(*line)) {
             in_code = !in_code;
         } else if (in_code) {
-            body += docx_paragraph_xml({"Code"}, docx_run_xml(trim_end(*line)));
+            body += docx_paragraph_xml({"Code"}, docx_run_xml(to_characters(trim_end(*line))));
         } else if (is_table_row(*line)) {
             const auto end = std::find_if_not(line, lines.end(), is_table_row);
             body += table_of({line, end}, direction);

@@ -1,4 +1,4 @@
-import { keepText } from "../../ui/kept-text";
+import { keepText, keptText } from "../../ui/kept-text";
 import { Store } from "../../ui/store";
 
 // How the Lens looks. It and the settings of the main window both change this, and the other one follows at once.
@@ -35,7 +35,7 @@ class Kept<Value extends object> extends Store<Value> {
     private load() {
         const value = { ...this.usual };
         try {
-            const stored = JSON.parse(localStorage.getItem(this.key) ?? "{}");
+            const stored = JSON.parse(keptText(this.key) ?? "{}");
             for (const name of Object.keys(value) as (keyof Value)[])
                 if (
                     typeof stored[name] === typeof value[name] &&

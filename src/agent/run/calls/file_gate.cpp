@@ -32,8 +32,11 @@ using How = ChangedPath::How;
 constexpr std::uint64_t largest_text = 20 * 1024 * 1024;
 
 bool holds_files(const fs::path& folder) {
-    constexpr std::size_t most_looked_at = 1000;
-    return !std::ranges::all_of(entries_below(folder, most_looked_at), is_folder);
+    std::error_code unreadable;
+    for (fs::recursive_directory_iterator entry(folder, unreadable), end; !unreadable && entry != end;
+         entry.increment(unreadable))
+        if (!is_folder(*entry)) return true;
+    return bool(unreadable);
 }
 
 // A file of blanks or zeros.
@@ -185,8 +188,10 @@ bool FileGate::copies_have_room() const {
         if ((!is_sure && !may_be_lost) || is_made_by_tools(changed.path.native()) || is_own(changed.path))
             continue;
         const std::uint64_t size = size_of_all(changed.path);
-        if (size > room && !(is_command_ && is_build_output({changed.path}))) return false;
-        room -= std::min(size, room);
+        if (size <= room)
+            room -= size;
+        else if (!is_command_ || !is_build_output({changed.path}))
+            return false;
     }
     return true;
 }
@@ -217,6 +222,8 @@ Environment FileGate::environment() const {
 // ---- After it
 
 void FileGate::call_ended(ToolOutcome& outcome) {
+    const bool has_left_files_alone = call_.tool->effect == Effect::files && outcome.changed == false;
+    if (outcome.failed() && has_left_files_alone) return void(kept_ = {}); // others have changed them
     const FileChanges changes = services_.file_history.call_ended(std::move(kept_), context_.stop);
     learn_from(changes);
     if (outcome.failed()) return;

@@ -90,7 +90,8 @@ constexpr std::string_view looking_programs =
     "sw_vers lsb_release git node npm python py";
 
 bool git_does_more(const PlainCommand& git) {
-    constexpr std::string_view looks = "status log diff show branch grep blame",
+    constexpr std::string_view looks = "status log diff diff-files diff-index diff-tree show show-branch "
+                                       "show-ref branch grep blame",
                                lists = "-a -r -v -vv -av -avv --all --remotes --verbose --show-current "
                                        "--no-color --sort=…",
                                lists_some = "-l --list --contains --merged --no-merged";

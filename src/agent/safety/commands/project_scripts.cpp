@@ -3,10 +3,7 @@
 #include "agent/safety/commands/command_line.h"
 #include "base/files.h"
 #include "base/json.h"
-#include "base/regular_expression.h"
 #include "base/text.h"
-
-#include <fmt/format.h>
 
 #include <algorithm>
 #include <map>
@@ -62,26 +59,14 @@ public:
             } else if (equals != line.npos &&
                        (equals < colon || equals - colon <= 2)) { // also ":=" and "::="
                 const std::string_view name = line.substr(0, line.find_first_of(" \t:?+="));
-                values_ += fmt::format("{}=\"{}\"\n", name, trim(line.substr(equals + 1)));
+                values_[std::string(name)] = trim(line.substr(equals + 1));
             } else if (colon != line.npos && !line.starts_with('#')) {
                 targets = add_rule(split_words(line.substr(0, colon)), split_words(line.substr(colon + 1)));
             }
         }
     }
 
-    // What its variables hold a shell can work out as well.
-    std::string script_for(const Words& targets) {
-        static const RegularExpression variable(R"((?<!\$)\$[({](\w+)[)}])");
-        std::string lines = lines_for(targets);
-        if (lines.empty()) lines = lines_for({first_});
-        return replace_all(variable.replace_all(values_ + lines, "$${$1}"), "$$", "$");
-    }
-
-private:
-    struct Rule {
-        Words needs;
-        std::string lines;
-    };
+    const std::string& first_target() const { return first_; }
 
     // With what has to be made before.
     std::string lines_for(const Words& targets) {
@@ -90,10 +75,16 @@ private:
             const auto rule = rules_.find(target);
             if (rule == rules_.end() || !seen_.insert(target).second) continue;
             lines += lines_for(rule->second.needs);
-            lines += rule->second.lines;
+            add_with_values(lines, rule->second.lines);
         }
         return lines;
     }
+
+private:
+    struct Rule {
+        Words needs;
+        std::string lines;
+    };
 
     Words add_rule(const std::vector<std::string_view>& targets, const std::vector<std::string_view>& needs) {
         for (const std::string_view target : targets) {
@@ -104,9 +95,29 @@ private:
         return {targets.begin(), targets.end()};
     }
 
+    // What it can't tell stays as it is written.
+    void add_with_values(std::string& lines, std::string_view text) {
+        while (text.contains('$') && lines.size() < largest_file) {
+            const std::size_t mark = text.find('$'), end = text.find_first_of(")}", mark);
+            lines += text.substr(0, mark);
+            text.remove_prefix(mark + 1);
+            const bool is_named = end != text.npos && (text.starts_with('(') || text.starts_with('{'));
+            const auto value = is_named ? values_.find(text.substr(1, end - mark - 2)) : values_.end();
+            if (value != values_.end() && --values_left_ > 0) {
+                text.remove_prefix(end - mark);
+                add_with_values(lines, value->second);
+            } else {
+                lines += '$';
+                text.remove_prefix(text.starts_with('$')); // "$$" is one for the shell
+            }
+        }
+        lines += text;
+    }
+
     std::string first_;
     std::map<std::string, Rule, std::less<>> rules_;
-    std::string values_ = "MAKE=make\n";
+    std::map<std::string, std::string, std::less<>> values_ = {{"MAKE", "make"}};
+    int values_left_ = 1000; // one may hold itself
     std::set<std::string> seen_;
 };
 
@@ -121,7 +132,10 @@ std::optional<ProjectScript> recipe_of_make(const Words& words, fs::path folder)
         if (name.empty() && is_there(folder / usual)) name = usual;
     const auto text = read_file(path_in(folder, name), largest_file);
     if (name.empty() || !text) return std::nullopt;
-    return ProjectScript{folder / name, Makefile(*text).script_for(words)};
+    Makefile makefile(*text);
+    std::string lines = makefile.lines_for(words);
+    if (lines.empty()) lines = makefile.lines_for({makefile.first_target()});
+    return ProjectScript{folder / name, std::move(lines)};
 }
 
 } // namespace

@@ -6,7 +6,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <fcntl.h>
+#include <set>
 #include <span>
 
 namespace zizo {
@@ -50,12 +52,16 @@ bool stands_alone(std::string_view line, const ShellCommand& command, const Shel
 ExitCodes::ExitCodes(const ReadLine& line) {
     const auto& commands = line.written().commands;
     bool is_in_group = false;
+    std::set<std::size_t> lengths; // of later pipes, which bash tells apart by nothing else
     for (std::size_t last = commands.size(); last-- > 0 && part_.empty();) {
         const ShellCommand& command = commands[last];
         const std::string program = command.words.empty() ? "" : command.words[0].text;
         const bool ends_group = is_listed(program, ends_of_groups);
         auto before_pipe = piped_into(commands, ends_group ? command.group.value_or(last) : last);
+        const bool is_read = std::ranges::count(commands, std::optional(last), &ShellCommand::fed_by) > 0;
+        const bool stands_out = is_read || lengths.insert(before_pipe.size()).second;
         if (std::ranges::any_of(before_pipe, works)) {
+            if (!stands_out) return;
             sign_ = fmt::format("{} ", before_pipe.size() + 1);
             part_ = std::move(before_pipe);
         } else if (ends_group) {
@@ -78,13 +84,13 @@ ExitCodes::ExitCodes(const ReadLine& line) {
 void ExitCodes::have_told_by(ProcessSpec& bash) const {
     if (!tells_) return;
     // What runs between two commands must leave "$_" as it is: `mkdir a; cd $_` would lead home.
-    const std::string between =
-        fmt::format("zizo_ends=(\"${{PIPESTATUS[@]}}\") zizo_word=$_; [[ \"${{#zizo_ends[@]}} $zizo_last \" "
-                    "!= '{}'* ]] || "
-                    "zizo_told=\"${{zizo_ends[*]}}\"; zizo_last=$BASH_COMMAND; : \"$zizo_word\"",
-                    sign_);
-    const std::string at_exit =
-        fmt::format("echo \"${{zizo_told-}}\" 2> /dev/null > /proc/{}/fd/{}", ::getpid(), tells_.get());
+    const std::string between = fmt::format(
+        "{{ zizo_ends=(\"${{PIPESTATUS[@]}}\") zizo_word=$_; [[ \"${{#zizo_ends[@]}} $zizo_last \" "
+        "!= '{}'* ]] || "
+        "zizo_told=\"${{zizo_ends[@]}}\"; zizo_last=$BASH_COMMAND; : \"$zizo_word\"; }} 2> /dev/null",
+        sign_);
+    const std::string at_exit = fmt::format("{{ echo \"${{zizo_told-}}\" > /proc/{}/fd/{}; }} 2> /dev/null",
+                                            ::getpid(), tells_.get());
     bash.arguments.back().insert(0, "trap \"$1\" DEBUG; trap \"$2\" EXIT; shift 2; ");
     bash.arguments.insert(bash.arguments.end(), {"bash", between, at_exit});
 }
@@ -95,11 +101,11 @@ ExitCodes::Verdict ExitCodes::judge(int exit_code) const {
     const auto ends = split_words(std::string_view(text, std::size_t(std::max<ssize_t>(length, 0))));
     if (ends.size() < part_.size()) return {exit_code};
     for (std::size_t place = 0; place < part_.size(); ++place)
-        if (const int end = std::stoi(std::string(ends[place])); has_failed(part_[place], end))
-            return {end,
-                    fmt::format("Exit code {} is that of {}.\n", end,
-                                ends.size() > 1 ? "a command before the pipe"
-                                                : part_[0]->words[0].text + ", before the last commands")};
+        if (const int end = std::atoi(std::string(ends[place]).c_str()); has_failed(part_[place], end))
+            return {end, fmt::format("Exit code {} is that of {}.\n", end,
+                                     ends.size() > 1 || !part_[0]
+                                         ? "a command before the pipe"
+                                         : part_[0]->words[0].text + ", before the last commands")};
     return {exit_code};
 }
 

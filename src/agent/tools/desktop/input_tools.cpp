@@ -152,6 +152,8 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const auto formatted = formatted_for(window, arguments);
     if (formatted) text = *formatted;
     TRY(desktop.check_text_for(window, context, text));
+    // He may have answered in our window, and only what has the keyboard tells what he has begun there.
+    const auto kept = TRY(desktop.keep_keyboard(context, focus));
     TRY(spare_users_selection(desktop, context, window));
     TRY(spare_users_line(desktop, context, window));
     desktop.window_of(context).note_use(window.id);
@@ -161,7 +163,6 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const bool may_open_cell = context.desktop.users != 0 && !is_ended && app != AppKind::terminal &&
                                !desktop.keyboard.has_field(window, context.stop);
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
-    const auto kept = TRY(desktop.keep_keyboard(context, focus));
     const auto how = enter_text(desktop.keyboard, text, by_paste, addressee_in(kept, context), context.stop);
     if (!how) return fail("typing task failed: " + how.error().sentence);
     if (may_open_cell && desktop.keyboard.types_into_cell(window, context.stop))

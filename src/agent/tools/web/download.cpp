@@ -74,9 +74,13 @@ ToolOutcome download(HttpClient& http, const std::string& url, const fs::path& p
         return tool_error("file is larger than 300 MB",
                           "- use run_command (e.g. curl) if you really need it");
     if (size > largest_download) return tool_error("file is larger than 300 MB");
-    if (!has_same_text(identity_of(path, LastLink::is_followed), before))
-        return tool_error(fmt::format("{} was changed during the download, and left alone.", path.string()),
-                          "Download the file to another name.");
+    if (!has_same_text(identity_of(path, LastLink::is_followed), before)) {
+        ToolOutcome refusal =
+            tool_error(fmt::format("{} was changed during the download, and left alone.", path.string()),
+                       "Download the file to another name.");
+        refusal.changed = false;
+        return refusal;
+    }
     if (written) written = file->finish();
     if (!written)
         return tool_error(fmt::format("could not write {}: {}", path.string(), written.error().sentence));

@@ -37,12 +37,16 @@ std::optional<bool> has_selected_text(BusConversation& bus, const ElementReferen
 
 std::optional<CaretPlace> caret_place_in(BusConversation& bus, const ElementReference& field) {
     CaretPlace place;
-    bus.ask_property(field, text, "CaretOffset", into(place.caret, property_number));
+    bool is_told = false; // also as -1, while the field doesn't have the keyboard yet
+    bus.ask_property(field, text, "CaretOffset", [&](DBusMessage* answer) {
+        is_told = answer != nullptr;
+        place.caret = property_number(answer);
+    });
     bus.ask_property(field, text, "CharacterCount", into(place.length, property_number));
     ask_selected_range(bus, field,
                        [&](TextRange range) { place.selected = std::abs(range.to - range.from); });
     bus.finish();
-    return place.caret < 0 ? std::nullopt : std::optional(place);
+    return is_told ? std::optional(place) : std::nullopt;
 }
 
 std::optional<std::string> line_before_caret(BusConversation& bus, const ElementReference& field) {
