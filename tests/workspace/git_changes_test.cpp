@@ -151,7 +151,7 @@ TEST_F(ARepository, SaysWhyItCannotAnswer) {
     EXPECT_TRUE(versions("large"));
     sh("echo >> large");
     EXPECT_EQ(versions("large").error().sentence, "This file is too large to compare here (over 5 MB).");
-    EXPECT_THAT(git_status(folder.path(), {}).error().sentence, HasSubstr(".git"));
+    EXPECT_THAT(git_status(folder.path(), {}).error().sentence, HasSubstr("not a git repository"));
     EXPECT_EQ(git_status(folder / "none", {}).error().sentence,
               "Failed to run git: No such file or directory");
 }
