@@ -11,6 +11,7 @@
 #include <atomic>
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -73,13 +74,13 @@ private:
 };
 
 // The user's, which wait until a window of his has the keyboard again.
-class PretendedKeys : public UsersKeys {
+class PretendedKeys : public UsersKeys, public std::enable_shared_from_this<PretendedKeys> {
 public:
     explicit PretendedKeys(PretendedWindows& windows) : windows_(windows) {}
     // Whoever lets go of this hands them on.
     std::shared_ptr<UsersKeys> hold() {
         if (wait_) return nullptr; // somebody has them
-        return {this, [](UsersKeys* keys) { keys->hand_on(); }};
+        return {this, [self = shared_from_this()](UsersKeys* keys) { keys->hand_on(); }};
     }
     void are_typed() { wait_ = true; }
     std::atomic<WindowId> handed_to = 0;

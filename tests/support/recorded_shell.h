@@ -48,20 +48,26 @@ public:
     double monitor_scale = 1;
 
     std::optional<OwnWindow> state(std::string_view label) const override {
+        const std::lock_guard held(lock_);
         const auto found = windows.find(label);
         return found == windows.end() ? std::nullopt : std::optional(found->second);
     }
     double scale_at(Point) const override { return monitor_scale; }
     void show(std::string_view label, Activate) override {
-        windows[std::string(label)].visible = windows[std::string(label)].on_top = true;
+        change(label, [](OwnWindow& window) { window.visible = window.on_top = true; });
     }
-    void hide(std::string_view label) override { windows[std::string(label)].visible = false; }
-    void focus(std::string_view label) override { windows[std::string(label)].focused = true; }
+    void hide(std::string_view label) override {
+        change(label, [](OwnWindow& window) { window.visible = false; });
+    }
+    void focus(std::string_view label) override {
+        change(label, [](OwnWindow& window) { window.focused = true; });
+    }
     void lower(std::string_view label) override { lowered.emplace_back(label); }
-    void step_back(std::string_view label) override { windows[std::string(label)].on_top = false; }
+    void step_back(std::string_view label) override {
+        change(label, [](OwnWindow& window) { window.on_top = false; });
+    }
     void move(std::string_view label, Point place) override {
-        windows[std::string(label)].frame.x = place.x;
-        windows[std::string(label)].frame.y = place.y;
+        change(label, [&](OwnWindow& window) { window.frame.x = place.x, window.frame.y = place.y; });
     }
     void resize(std::string_view, double, double) override {}
     void set_in_taskbar(std::string_view label, bool wanted) override {
@@ -72,6 +78,13 @@ public:
         shapes[std::string(label)] = {panels.begin(), panels.end()};
     }
     void settle() override {}
+
+private:
+    void change(std::string_view label, const auto& change) {
+        const std::lock_guard held(lock_);
+        change(windows[std::string(label)]);
+    }
+    mutable std::mutex lock_; // workers ask and change them too
 };
 
 } // namespace zizo
