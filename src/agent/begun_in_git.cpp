@@ -34,10 +34,9 @@ std::vector<std::string> BegunInGit::call_ended(const fs::path& repository, cons
     const auto now = state_of_repository(repository, &before);
     if (!now) return left;
     for (const Begun& begun : begun_since(repository, before, *now)) {
-        const bool was_all = begun.kind == Kind::stash ? last_verb == "stash"
-                             : begun.kind == Kind::left_branch
-                                 ? last_verb == "checkout" || last_verb == "switch"
-                                 : false;
+        const bool was_all =
+            (begun.kind == Kind::stash && last_verb == "stash") ||
+            (begun.kind == Kind::left_branch && (last_verb == "checkout" || last_verb == "switch"));
         left.push_back(told(begun, *now).sentence);
         begun_.emplace(begun, !was_all);
     }

@@ -8,24 +8,31 @@ namespace zizo {
 // Everything that a page can ask of the program, feature by feature: each has a file of its own.
 void add_commands(CommandTable& table, Services& services);
 
-// For rows that work for a user, whom their function takes first, or his id: for whoever is at the program as
-// the page calls.
+// Some functions take the user's id alone.
+template<class Wanted>
+decltype(auto) user_as(const UserSession& user) {
+    if constexpr (std::same_as<Wanted, UserSession>)
+        return user;
+    else
+        return user.user_id();
+}
+// What a page gives comes with its call, and the stop token only when that is carried out.
+template<class T>
+const T& when_it_runs(const T& given, const std::stop_token&) {
+    return given;
+}
+inline const std::stop_token& when_it_runs(const std::stop_token&, const std::stop_token& stop) {
+    return stop;
+}
+
+// For rows whose function takes a user first: whoever is at the program as the page calls.
 template<class Function, class... Object>
 auto in_the_users_name(BackendClient& backend, Function function, Object&... object) {
     const auto taking = [&]<class User, class... Given>(std::tuple<User, Given...>*) {
         return [&, function](Given... given) {
             return [&, function, user = backend.present_user(),
                     ... given = std::move(given)](const std::stop_token& stop) {
-                const auto now = [&](const auto& value) -> const auto& { // the end of the program comes later
-                    if constexpr (std::same_as<decltype(value), decltype(stop)>)
-                        return stop;
-                    else
-                        return value;
-                };
-                if constexpr (std::same_as<User, UserSession>)
-                    return std::invoke(function, object..., user, now(given)...);
-                else
-                    return std::invoke(function, object..., user.user_id(), now(given)...);
+                return std::invoke(function, object..., user_as<User>(user), when_it_runs(given, stop)...);
             };
         };
     };

@@ -12,6 +12,9 @@ namespace zizo {
 
 namespace {
 
+// Firefox can crash when its controls are read while one of its lists opens or closes.
+constexpr Milliseconds time_to_settle = 250ms;
+
 bool is_same_text(std::string_view one, std::string_view other) {
     return lower_case(trim(one)) == lower_case(trim(other));
 }
@@ -19,9 +22,6 @@ bool is_same_text(std::string_view one, std::string_view other) {
 } // namespace
 
 Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_view text) {
-    constexpr Milliseconds time_to_fill = 5s;
-    // Firefox can crash when its controls are read while one of its lists opens or closes.
-    constexpr Milliseconds time_to_settle = 250ms;
     if (is_same_text(list.node.value, text))
         return Done{list.record, fmt::format("\"{}\" is chosen already", text), false};
     const FoundElement shown = TRY(uncover(part_that_opens(TRY(bring_into_sight(list)))));
@@ -45,28 +45,7 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     TRY(click_at(shown));
 
     std::set<std::string> offered;
-    std::optional<FoundElement> meant;
-    const auto start = system_clock().steady_now();
-    const auto may_come = [&] {
-        return system_clock().steady_now() - start < (offered.empty() ? time_to_fill : time_to_show);
-    };
-    const auto look = [&] {
-        for (AccessibleNode& entry : find_new_entries()) {
-            offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
-            if (!meant && is_same_text(entry.name, text)) meant = placed(std::move(entry));
-        }
-    };
-    while (!meant && may_come() && system_clock().sleep(time_to_settle, stop_))
-        look();
-    // Some lists make their entries only as they come into sight.
-    constexpr int most_pages = 40;
-    for (int page = 0; !meant && !offered.empty() && page < most_pages; ++page) {
-        const std::size_t known = offered.size();
-        TRY(press(page == 0 ? "home" : "pagedown"));
-        if (!system_clock().sleep(time_to_settle, stop_)) break;
-        look();
-        if (page > 1 && offered.size() == known) break;
-    }
+    const auto meant = TRY(find_entry(text, find_new_entries, offered));
     if (meant) {
         TRY(click_entry(*meant));
         system_clock().sleep(time_to_settle, stop_);
@@ -87,6 +66,36 @@ Result<Elements::Done> Elements::choose(const FoundElement& list, std::string_vi
     return fail(fmt::format("the list has no entry \"{}\"", text),
                 fmt::format("- it offers {}",
                             truncate_ellipsis_n(fmt::format("{}", fmt::join(offered, ", ")), 1000)));
+}
+
+// In the list that opens, of which `offered` notes the entries.
+Result<std::optional<FoundElement>> Elements::find_entry(std::string_view text,
+                                                         const std::function<Nodes()>& find_new_entries,
+                                                         std::set<std::string>& offered) {
+    constexpr Milliseconds time_to_fill = 5s;
+    std::optional<FoundElement> meant;
+    const auto look = [&] {
+        for (AccessibleNode& entry : find_new_entries()) {
+            offered.insert(fmt::format("\"{}\"", truncate_ellipsis_n(entry.name, 80)));
+            if (!meant && is_same_text(entry.name, text)) meant = placed(std::move(entry));
+        }
+    };
+    const auto start = system_clock().steady_now();
+    const auto may_come = [&] {
+        return system_clock().steady_now() - start < (offered.empty() ? time_to_fill : time_to_show);
+    };
+    while (!meant && may_come() && system_clock().sleep(time_to_settle, stop_))
+        look();
+    // Some lists make their entries only as they come into sight.
+    constexpr int most_pages = 40;
+    for (int page = 0; !meant && !offered.empty() && page < most_pages; ++page) {
+        const std::size_t known = offered.size();
+        TRY(press(page == 0 ? "home" : "pagedown"));
+        if (!system_clock().sleep(time_to_settle, stop_)) break;
+        look();
+        if (page > 1 && offered.size() == known) break;
+    }
+    return meant;
 }
 
 Result<> Elements::click_entry(const FoundElement& entry) {

@@ -4,6 +4,9 @@
 #include "desktop/element_finder.h"
 #include "desktop/keyboard.h"
 
+#include <functional>
+#include <set>
+
 namespace zizo {
 
 // Uses the controls of a run's window as a person does: what is in sight is clicked, and what isn't is
@@ -74,6 +77,9 @@ private:
 
     // ---- Its list
     Result<Done> choose(const FoundElement& list, std::string_view text);
+    Result<std::optional<FoundElement>> find_entry(std::string_view text,
+                                                   const std::function<Nodes()>& find_new_entries,
+                                                   std::set<std::string>& offered);
     Result<> click_entry(const FoundElement& entry);
     std::optional<FoundElement> text_field_in(const FoundElement& list);
     std::optional<FoundElement> list_around(const FoundElement& field);

@@ -443,6 +443,22 @@ TEST_F(ElementsTest, say_whether_a_list_has_taken_the_choice) {
     }
 }
 
+TEST_F(ElementsTest, page_through_a_list_that_makes_its_entries_as_they_come_into_sight) {
+    controls_.nodes = {control(ControlType::combo_box, "Country")};
+    const Names pages{"Austria", "", "Belgium", "Cyprus"}; // the click, "home", and two pages down
+    std::size_t presses = 0;
+    input_.pressed = [&] {
+        if (presses < pages.size() && !pages[presses].empty())
+            controls_.nodes.push_back(control(ControlType::list_item, pages[presses], {10, 40, 20, 20}));
+        else if (presses == pages.size())
+            controls_.nodes.front().value = "Cyprus";
+        ++presses;
+    };
+    const auto done = elements().set_value({"Country", "", {}}, "Cyprus");
+    ASSERT_TRUE(done) << done.error().sentence;
+    EXPECT_TRUE(done->message.starts_with("chose")) << done->message;
+}
+
 // It would take the user's keys.
 TEST_F(ElementsTest, leave_no_list_open_that_does_not_tell_what_it_offers) {
     controls_.nodes = {control(ControlType::combo_box, "Country")};

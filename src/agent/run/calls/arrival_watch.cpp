@@ -98,8 +98,7 @@ LookAgain watch_arrivals(const ToolCallContext& context, const ToolCall& call) {
     return [&, begin = begin_of_arrivals(), names = names_to_come(call),
             arrival = arrival_by(context, call)](ToolOutcome&) {
         Origins& origins = context.mandate->origins;
-        const auto downloads = user_folder(UserFolder::downloads);
-        if (uses_browser(call) && downloads)
+        if (const auto downloads = uses_browser(call) ? user_folder(UserFolder::downloads) : std::nullopt)
             origins.arrived({.source = place_read_by(context, call),
                              .begin = begin,
                              .end = for_ever,

@@ -13,8 +13,8 @@ namespace zizo {
 namespace {
 
 struct Hint {
-    std::string_view
-        signs; // "missing script|enoent&package.json": the result has one of them, with all its parts
+    // "missing script|enoent&package.json": the result has one of them, with all its parts.
+    std::string_view signs;
     const char* text;
 };
 

@@ -57,8 +57,6 @@ public:
     using Answered = std::move_only_function<void(DBusMessage*)>;
 
     BusConversation(BusConnection connection, Milliseconds limit, std::stop_token stop = {});
-    BusConversation(DBusConnection* of_the_caller, Milliseconds limit, std::stop_token stop = {})
-        : BusConversation(BusConnection(of_the_caller, [](DBusConnection*) {}), limit, std::move(stop)) {}
     ~BusConversation();
     BusConversation(const BusConversation&) = delete;
     explicit operator bool() const { return connection_ != nullptr; }

@@ -148,7 +148,7 @@ private:
     void look_into(const ElementReference& window, bool of_browser) {
         if (!of_browser) return look_at(window);
         // Some begin to describe their pages only when somebody asks for this.
-        bus_.ask(window, accessible, "GetAttributes", [](DBusMessage*) {});
+        bus_.ask(window, accessible, "GetAttributes", ignored);
         ask_for(window, ElementState::focused, most_focused);
         ask_for(window, ElementState::editable, 1);
     }
@@ -241,17 +241,13 @@ public:
     explicit DesktopKeyboardFocus(Input& input) : input_(input) {}
 
     FocusedControl control_in(const DesktopWindow& window, std::stop_token stop) override {
-        const auto connection = bus_.connect(stop);
-        if (!connection) return {};
-        BusConversation bus(connection.get(), slowest_program, std::move(stop));
+        BusConversation bus(bus_.connect(stop), slowest_program, stop);
         return FocusSearch(bus).find(window.process);
     }
 
     PutBack keep_caret_in(const DesktopWindow& window) override {
         (void)input_.wait_until_keys_are_read(time_to_select, {}); // they move the caret
-        const auto connection = bus_.connect();
-        if (!connection) return go_behind_selection_in(window.id);
-        BusConversation bus(connection.get(), slowest_program);
+        BusConversation bus(bus_.connect(), slowest_program);
         FocusSearch search(bus);
         search.find(window.process);
         const auto field = search.field();
@@ -270,23 +266,21 @@ private:
     }
 
     void put_caret_back(const ElementReference& field, std::int32_t caret, const std::stop_token& stop) {
-        const auto connection = bus_.connect(stop);
         bool is_put = false, has_text = true;
-        for (auto waited = 0ms; connection && waited < time_to_select; waited += between_looks_at_field) {
-            BusConversation bus(connection.get(), time_to_describe, stop);
+        for (auto waited = 0ms; waited < time_to_select; waited += between_looks_at_field) {
+            BusConversation bus(bus_.connect(stop), time_to_describe, stop);
             const auto now = caret_place_in(bus, field);
             const bool is_selected = now && now->selected > 0 && now->selected == now->length;
             if (!now || (is_put && !is_selected)) return;
             if (is_selected && !is_put) {
-                bus.ask(
-                    field, text, "SetCaretOffset", [](DBusMessage*) {}, caret);
+                bus.ask(field, text, "SetCaretOffset", ignored, caret);
                 bus.finish();
                 is_put = true; // browsers answer before their page has done it
             }
             has_text &= now->length > 0;
             if (!system_clock().sleep(between_looks_at_field, stop)) return;
         }
-        if (!connection || is_put || !has_text) return;
+        if (is_put || !has_text) return;
         const std::lock_guard held(lock_);
         leaves_caret_ = field;
     }
@@ -306,8 +300,8 @@ private:
     Input& input_;
     AccessibilityBus bus_;
     std::mutex lock_;
-    std::optional<ElementReference>
-        leaves_caret_; // the last one that selected nothing: nobody waits for it again
+    // The last field that selected nothing: nobody waits for it again.
+    std::optional<ElementReference> leaves_caret_;
 };
 
 } // namespace

@@ -142,15 +142,11 @@ WindowId DesktopHistoryKeeper::window_covered_by(WindowId clicked) {
     const auto came_up = front->second.came_forward.at - time_to_come_up;
     const auto before = std::ranges::find_if(orders_.rbegin(), orders_.rend(),
                                              [&](const Order& order) { return order.since < came_up; });
-    const Reply<xcb_query_pointer_reply_t> pointer(
-        xcb_query_pointer_reply(asking_, xcb_query_pointer(asking_, asking_.root()), nullptr));
+    const auto pointer = asking_.pointer();
     if (before == orders_.rend() || !pointer) return 0;
     const auto is_there = [&](std::uint32_t window) {
-        const Reply<xcb_get_window_attributes_reply_t> state(
-            xcb_get_window_attributes_reply(asking_, xcb_get_window_attributes(asking_, window), nullptr));
         const auto place = place_on_screen(asking_, window);
-        return state && state->map_state == XCB_MAP_STATE_VIEWABLE && place &&
-               place->contains({pointer->root_x, pointer->root_y});
+        return place && place->contains({pointer->root_x, pointer->root_y}) && asking_.is_shown(window);
     };
     const auto seen = std::ranges::find_if(before->windows.rbegin(), before->windows.rend(), is_there);
     return seen == before->windows.rend() || *seen == clicked ? 0 : *seen;
@@ -158,16 +154,13 @@ WindowId DesktopHistoryKeeper::window_covered_by(WindowId clicked) {
 
 // A click in an open menu counts for the window that the menu belongs to.
 xcb_window_t DesktopHistoryKeeper::pressed_window(bool of_key) {
-    const Reply<xcb_query_pointer_reply_t> pointer(
-        xcb_query_pointer_reply(asking_, xcb_query_pointer(asking_, asking_.root()), nullptr));
+    const auto pointer = asking_.pointer();
     if (!of_key && pointer && pointer->child != XCB_NONE) {
-        const Reply<xcb_get_window_attributes_reply_t> kind(xcb_get_window_attributes_reply(
-            asking_, xcb_get_window_attributes(asking_, pointer->child), nullptr));
+        const auto kind =
+            asking_.ask(xcb_get_window_attributes, xcb_get_window_attributes_reply, pointer->child);
         if (kind && !kind->override_redirect) return windows_in(asking_, std::array{pointer->child}).front();
     }
-    const Reply<xcb_get_input_focus_reply_t> focus(
-        xcb_get_input_focus_reply(asking_, xcb_get_input_focus(asking_), nullptr));
-    const xcb_window_t frame = focus ? frame_of(asking_, focus->focus) : XCB_NONE;
+    const xcb_window_t frame = frame_of(asking_, asking_.focus());
     return frame == XCB_NONE ? frame : windows_in(asking_, std::array{frame}).front();
 }
 

@@ -19,10 +19,9 @@ constexpr Milliseconds time_to_let_go = 300ms;
 HeldKeys::HeldKeys(XConnection& x, UserActivity& activity, xcb_keycode_t escape)
     : x_(x), activity_(activity), escape_(escape) {
     if (!x_.has(xcb_input_id)) return;
-    const Reply<xcb_input_xi_query_version_reply_t> version(
-        xcb_input_xi_query_version_reply(x_, xcb_input_xi_query_version(x_, 2, 0), nullptr));
-    const Reply<xcb_input_xi_query_device_reply_t> devices(
-        xcb_input_xi_query_device_reply(x_, xcb_input_xi_query_device(x_, XCB_INPUT_DEVICE_ALL), nullptr));
+    const auto version = x_.ask(xcb_input_xi_query_version, xcb_input_xi_query_version_reply, 2, 0);
+    const auto devices =
+        x_.ask(xcb_input_xi_query_device, xcb_input_xi_query_device_reply, XCB_INPUT_DEVICE_ALL);
     if (!version || !devices) return;
     for (auto all = xcb_input_xi_query_device_infos_iterator(devices.get()); all.rem;
          xcb_input_xi_device_info_next(&all)) {
@@ -183,15 +182,13 @@ std::vector<HeldKeys::Stroke> HeldKeys::ends_of_pressed() const {
 }
 
 void HeldKeys::read_all_events() {
-    const Reply<xcb_get_input_focus_reply_t> all_here(
-        xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+    x_.focus(); // all that was pressed until now has then arrived
     read_events();
 }
 
 void HeldKeys::look_at_pointer() {
     constexpr int nudge = 10; // by a hand that only types
-    const Reply<xcb_query_pointer_reply_t> now(
-        xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+    const auto now = x_.pointer();
     if (!now) return;
     if (!pointer_) pointer_ = Point{now->root_x, now->root_y};
     is_about_to_click_ |=

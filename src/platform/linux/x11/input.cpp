@@ -150,10 +150,7 @@ private:
     bool has_opened(xcb_window_t other) const {
         if (std::ranges::count(open_before_, other) > 0) return false;
         if (client_of(x_, other) == client_of(x_, window_)) return true;
-        const auto asked = xcb_get_property(x_, 0, other, XCB_ATOM_WM_TRANSIENT_FOR, XCB_ATOM_ANY, 0, 1);
-        const auto owner =
-            numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)));
-        return std::ranges::count(owner, window_) > 0;
+        return std::ranges::count(x_.numbers(other, "WM_TRANSIENT_FOR"), window_) > 0;
     }
 
     XConnection& x_;
@@ -273,7 +270,7 @@ public:
         if (!layout_.refresh()) return;
         const xcb_keycode_t code = layout_.key_with(xkb_keysym_to_lower(key.symbol));
         for (auto waited = 0ms; waited < limit; waited += 15ms) {
-            Reply<xcb_query_keymap_reply_t> down(xcb_query_keymap_reply(x_, xcb_query_keymap(x_), nullptr));
+            const auto down = x_.ask(xcb_query_keymap, xcb_query_keymap_reply);
             const bool is_held = held_modifiers() != 0 || (down && is_among(*down, code));
             if (!is_held || !system_clock().sleep(15ms, stop)) return;
         }
@@ -526,9 +523,7 @@ private:
 
     bool is_dialog(xcb_window_t window) {
         const xcb_window_t outer = windows_in(x_, std::array{frame_of(x_, window)}).front();
-        const auto asked = xcb_get_property(x_, 0, outer, XCB_ATOM_WM_TRANSIENT_FOR, XCB_ATOM_ANY, 0, 1);
-        return !numbers_of(Reply<xcb_get_property_reply_t>(xcb_get_property_reply(x_, asked, nullptr)))
-                    .empty();
+        return !x_.numbers(outer, "WM_TRANSIENT_FOR").empty();
     }
 
     // Also with what it put off when it read the key, such as to lead the next ones elsewhere.
@@ -599,9 +594,7 @@ private:
             return carry_out();
         }
         xcb_grab_server(x_);
-        const Reply<xcb_get_input_focus_reply_t> focus(
-            xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
-        const bool is_there = focus && only_in.is(focus->focus);
+        const bool is_there = only_in.is(x_.focus());
         if (is_there) press();
         passage_.reset();
         xcb_ungrab_server(x_);
@@ -623,13 +616,12 @@ private:
     }
 
     std::uint8_t held_modifiers() {
-        Reply<xcb_xkb_get_state_reply_t> state(
-            xcb_xkb_get_state_reply(x_, xcb_xkb_get_state(x_, XCB_XKB_ID_USE_CORE_KBD), nullptr));
+        const auto state = x_.ask(xcb_xkb_get_state, xcb_xkb_get_state_reply, XCB_XKB_ID_USE_CORE_KBD);
         return state ? state->baseMods & ~XCB_MOD_MASK_LOCK : 0;
     }
 
     Result<> release_all_keys() {
-        Reply<xcb_query_keymap_reply_t> down(xcb_query_keymap_reply(x_, xcb_query_keymap(x_), nullptr));
+        const auto down = x_.ask(xcb_query_keymap, xcb_query_keymap_reply);
         for (int code = 8; down && code < 256; ++code)
             if (is_among(*down, xcb_keycode_t(code))) key_event(xcb_keycode_t(code), false);
         return carry_out();
@@ -637,8 +629,7 @@ private:
 
     // Returns how it was.
     bool set_caps_lock(bool on) {
-        Reply<xcb_xkb_get_state_reply_t> state(
-            xcb_xkb_get_state_reply(x_, xcb_xkb_get_state(x_, XCB_XKB_ID_USE_CORE_KBD), nullptr));
+        const auto state = x_.ask(xcb_xkb_get_state, xcb_xkb_get_state_reply, XCB_XKB_ID_USE_CORE_KBD);
         const bool was_on = state && (state->lockedMods & XCB_MOD_MASK_LOCK) != 0;
         if (was_on != on)
             xcb_xkb_latch_lock_state(x_, XCB_XKB_ID_USE_CORE_KBD, XCB_MOD_MASK_LOCK,
@@ -670,8 +661,7 @@ private:
     Result<> click_button(std::uint8_t meant, std::int64_t times) {
         TRY(reach_other_windows());
         std::uint8_t button = meant;
-        const Reply<xcb_get_pointer_mapping_reply_t> mapping(
-            xcb_get_pointer_mapping_reply(x_, xcb_get_pointer_mapping(x_), nullptr));
+        const auto mapping = x_.ask(xcb_get_pointer_mapping, xcb_get_pointer_mapping_reply);
         for (int place = 0; mapping && place < mapping->map_len; ++place)
             if (xcb_get_pointer_mapping_map(mapping.get())[place] == meant) button = std::uint8_t(place + 1);
         if (held_keys_ && held_keys_->has_click())
@@ -693,16 +683,14 @@ private:
     }
 
     bool is_down(std::uint8_t button) {
-        const Reply<xcb_query_pointer_reply_t> pointer(
-            xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+        const auto pointer = x_.pointer();
         return pointer && (pointer->mask & XCB_BUTTON_MASK_1 << (button - 1)) != 0;
     }
 
     // Returns when the server has done what was asked so far.
     Result<> carry_out() {
         passage_.reset();
-        Reply<xcb_get_input_focus_reply_t> done(
-            xcb_get_input_focus_reply(x_, xcb_get_input_focus(x_), nullptr));
+        x_.focus();
         if (held_keys_)
             held_keys_->take_events();
         else
@@ -710,7 +698,7 @@ private:
         activity_.note_own_input();
         last_typed_ = system_clock().steady_now();
         if (layout_.extended()) typed_.notify_one();
-        if (!done) return no_desktop();
+        if (!x_.works()) return no_desktop();
         return {};
     }
 

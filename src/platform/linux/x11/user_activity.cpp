@@ -31,8 +31,7 @@ public:
 
     bool is_button_held() override {
         constexpr auto buttons = XCB_BUTTON_MASK_1 | XCB_BUTTON_MASK_2 | XCB_BUTTON_MASK_3;
-        const Reply<xcb_query_pointer_reply_t> pointer(
-            xcb_query_pointer_reply(x_, xcb_query_pointer(x_, x_.root()), nullptr));
+        const auto pointer = x_.pointer();
         return pointer && (pointer->mask & buttons) != 0;
     }
 
@@ -99,8 +98,7 @@ private:
     std::optional<Milliseconds> since_any_input() {
         x_.discard_events();
         if (!x_.has(xcb_screensaver_id)) return {};
-        Reply<xcb_screensaver_query_info_reply_t> info(
-            xcb_screensaver_query_info_reply(x_, xcb_screensaver_query_info(x_, x_.root()), nullptr));
+        const auto info = x_.ask(xcb_screensaver_query_info, xcb_screensaver_query_info_reply, x_.root());
         if (!info) return {};
         return Milliseconds(info->ms_since_user_input);
     }
