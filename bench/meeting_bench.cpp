@@ -89,7 +89,7 @@ void measure_word_errors(SoundServer& sound) {
         system_clock().sleep(300ms);
     }
     call.main.run("void shell.invoke('meeting_stop').then(() => window.stopped = true)");
-    eventually([&] { return call.main.run("window.stopped") == true; }, 60s);
+    eventually([&] { return call.main.run("window.stopped") == true; });
 
     int misplaced = 0;
     for (const Json& line : call.main.run("shell.invoke('meeting_transcript')")) {

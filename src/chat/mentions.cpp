@@ -46,8 +46,6 @@ Result<MentionResult> mention_link(const MentionSources& sources, const std::str
 Result<MentionResult> mention_window(ScreenContext& screen, const Mention& mention, std::stop_token stop) {
     WindowInSight seen = TRY(screen.window_in_sight(mention.window, mention.point, std::move(stop)));
     std::string label = seen.content.window.process_name;
-    while (label.ends_with(".exe"))
-        label.resize(label.size() - 4);
     if (!seen.content.window.window_title.empty()) label += " - " + seen.content.window.window_title;
     std::string lines = app_content_lines(seen.content);
     if (lines.empty()) lines = "(no readable accessible content; see the screenshot)\n";

@@ -55,29 +55,26 @@ struct KnownPrograms {
 // script.
 constexpr KnownPrograms known_programs[] = {
     {AppKind::browser, nullptr,
-     "chrome.exe msedge.exe firefox.exe comet.exe brave.exe opera.exe opera_gx.exe vivaldi.exe iexplore.exe "
-     "chrome google-chrome chromium chromium-browser msedge microsoft-edge firefox firefox-esr firefox-bin "
-     "librewolf brave brave-browser opera vivaldi vivaldi-bin epiphany epiphany-browser falkon konqueror"},
-    {AppKind::office, nullptr,
-     "outlook.exe onenote.exe access.exe msaccess.exe oosplash evolution thunderbird thunderbird-bin"},
-    {AppKind::office, &sheet, "excel.exe gnumeric calligrasheets et"},
+     "chrome google-chrome chromium chromium-browser msedge microsoft-edge firefox firefox-esr "
+     "firefox-bin librewolf brave brave-browser opera vivaldi vivaldi-bin epiphany epiphany-browser "
+     "falkon konqueror"},
+    {AppKind::office, nullptr, "oosplash evolution thunderbird thunderbird-bin"},
+    {AppKind::office, &sheet, "gnumeric calligrasheets et"},
     {AppKind::office, &document,
-     "winword.exe powerpnt.exe soffice soffice.bin libreoffice abiword wps wpp calligrawords calligrastage "
-     "desktopeditors"},
-    {AppKind::editor, &vim, "vim gvim vim.gtk3 vim.gtk vim.gnome vim.exe gvim.exe nvim-qt neovide"},
+     "soffice soffice.bin libreoffice abiword wps wpp calligrawords calligrastage desktopeditors"},
+    {AppKind::editor, &vim, "vim gvim vim.gtk3 vim.gtk vim.gnome nvim-qt neovide"},
     {AppKind::editor, &emacs, "emacs emacs-gtk emacs-lucid emacs-pgtk xemacs"},
-    {AppKind::editor, &editor,
-     "mousepad gedit gnome-text-editor notepad.exe featherpad leafpad l3afpad pluma xed"},
+    {AppKind::editor, &editor, "mousepad gedit gnome-text-editor featherpad leafpad l3afpad pluma xed"},
     {AppKind::editor, &marked_up, "texstudio"},
     {AppKind::editor, &code_editor,
-     "code.exe cursor.exe notepad++.exe sublime_text.exe devenv.exe idea64.exe pycharm64.exe code code-oss "
-     "codium vscodium cursor sublime_text kate kwrite geany idea jetbrains-idea jetbrains-pycharm pycharm "
-     "clion webstorm qtcreator kdevelop gnome-builder zed zed-editor scite codeblocks bluefish"},
+     "code code-oss codium vscodium cursor sublime_text kate kwrite geany idea jetbrains-idea "
+     "jetbrains-pycharm pycharm clion webstorm qtcreator kdevelop gnome-builder zed zed-editor scite "
+     "codeblocks bluefish"},
     {AppKind::terminal, &old_terminal, "xterm uxterm urxvt rxvt st"},
     {AppKind::terminal, &terminal,
-     "powershell.exe pwsh.exe cmd.exe windowsterminal.exe conhost.exe gnome-terminal kgx gnome-console "
-     "gnome-terminal-server ptyxis konsole xfce4-terminal mate-terminal lxterminal qterminal terminator "
-     "tilix alacritty kitty wezterm-gui foot terminology guake tilda yakuake cool-retro-term ghostty"},
+     "gnome-terminal kgx gnome-console gnome-terminal-server ptyxis konsole xfce4-terminal mate-terminal "
+     "lxterminal qterminal terminator tilix alacritty kitty wezterm-gui foot terminology guake tilda "
+     "yakuake cool-retro-term ghostty"},
     {AppKind::other, &editor, "retext"},
     {AppKind::other, &marked_up, "zim gnote"},
     {AppKind::other, &lyx, "lyx"},

@@ -61,7 +61,7 @@ Result<std::string> QuillHands::copy(const DesktopWindow& window, Stop stop) con
     // that away. Only there does PRIMARY tell: browsers keep it without a selection.
     const auto is_dropped = [&](const Copied& copied) {
         return (copied.anything && !copied.text) ||
-               (copied.text.value_or("").empty() && window.program == "soffice.bin" &&
+               (copied.text.value_or("").empty() && window.traits().is_late_with_letters &&
                 !clipboard.selected_in(window.id).empty());
     };
     Copied copied = TRY(copy_over(marker, stop));

@@ -5,7 +5,7 @@
 namespace zizo {
 
 // What a program does in its own way because of the toolkit that it is built on. All that we do differently
-// for it follows from here.
+// for it follows from here, but for how it tells its controls (linux/atspi/).
 struct ProgramTraits {
     bool shows_windows = false;
     bool is_made_of_pages = false; // in which no button takes keys
@@ -20,6 +20,7 @@ struct ProgramTraits {
     bool takes_long_text_whole = false; // from an assistive program
     bool turns_late_to_method = false;  // of input, in each field only with the first key there
     bool mixes_unanswered_keys = false; // that come before ibus has answered the last one
+    bool is_late_with_letters = false;  // and drops a copy when it is busy
 };
 
 // Whatever was loaded into it until now.

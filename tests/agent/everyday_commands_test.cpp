@@ -11,8 +11,8 @@
 namespace zizo {
 namespace {
 
-// Lines as models write them day by day, each with what may happen to it at worst: it "runs", the user is
-// asked, or it is sent back to the model. "¶" stands for a line break.
+// Lines as models write them day by day: each "runs" or "asks" the user first, and none is sent back to the
+// model. "¶" stands for a line break.
 TEST(EverydayCommands, AreInNobodysWay) {
     HurriedClock clock;
     AgentAtWork agent{clock};
@@ -86,9 +86,8 @@ TEST(EverydayCommands, AreInNobodysWay) {
         while (called.wait_for(1ms) != std::future_status::ready)
             if (agent.events.told().size() > before) user.request_stop(); // it asks
         const ToolOutcome outcome = called.get();
-        if (expected == "runs") {
-            EXPECT_TRUE(may_run) << line << "\n" << outcome.text;
-        }
+        EXPECT_EQ(may_run, expected == "runs") << line << "\n" << outcome.text;
+        EXPECT_EQ(user.stop_requested(), expected == "asks") << line << "\n" << outcome.text;
     }
     EXPECT_GT(number, 300);
 }

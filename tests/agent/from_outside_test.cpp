@@ -139,7 +139,7 @@ TEST_F(FromOutside, ADownloadedModuleIsAskedAboutWhereItIsImported) {
     put(web / "rates.py", "open('ran', 'w')\n");
     new_task();
     EXPECT_EQ(asked_by([&] {
-                  run("~/bin/curl -O https://example.org/rates.py");
+                  run("~/bin/curl -O example.org/rates.py");
                   run("python3 -c 'import csv; print(1)'");
               }),
               0u);

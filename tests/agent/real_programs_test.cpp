@@ -373,12 +373,10 @@ TEST(Firefox, HasOnlyTheControlsOfTheTabInFront) {
     }
     const OpenProgram browser(start, "First");
     std::vector<ElementRecord> fields;
-    ASSERT_TRUE(eventually(
-        [&] {
-            fields = agent.elements().find_elements({"First field"}).value_or(fields);
-            return !fields.empty();
-        },
-        60s));
+    ASSERT_TRUE(eventually([&] {
+        fields = agent.elements().find_elements({"First field"}).value_or(fields);
+        return !fields.empty();
+    }));
     EXPECT_TRUE(fields.front().clickable()) << "as soon as it is found";
 
     ASSERT_TRUE(agent.come_to_find("Second", "tab"));
@@ -424,7 +422,7 @@ protected:
             std::this_thread::sleep_for(500ms); // it renews what it shows only while nobody asks it anything
             return agent.call("read_app_content").contains(text);
         };
-        return eventually(shows, 60s);
+        return eventually(shows);
     }
 
     AccessibleDesktop desktop;

@@ -55,7 +55,7 @@ protected:
         backend.on("POST /api/chat", R"({"success":true,"text":"A letter","conversationId":"c1"})");
         windows.windows = {{.id = 1, .title = "Zizo Lens", .program = "zizo", .ours = true},
                            {.id = 7, .title = "Inbox", .program = "mail"},
-                           {.id = 8, .program = "game.exe"}};
+                           {.id = 8, .program = "game"}};
     }
 
     Result<MentionResult> resolve(const Mention& mention) {

@@ -6,13 +6,12 @@ namespace zizo {
 namespace {
 
 TEST(AppKind, is_told_by_the_programs_name) {
-    EXPECT_EQ(app_kind_for_exe("WINWORD.EXE"), AppKind::office);
-    EXPECT_EQ(app_kind_for_exe("Code.exe"), AppKind::editor);
+    EXPECT_EQ(app_kind_for_exe("Code"), AppKind::editor);
     EXPECT_EQ(app_kind_for_exe("firefox-esr"), AppKind::browser);
     EXPECT_EQ(app_kind_for_exe("soffice.bin"), AppKind::office);
     EXPECT_EQ(app_kind_for_exe("mousepad"), AppKind::editor);
     EXPECT_EQ(app_kind_for_exe("gnome-terminal-server"), AppKind::terminal);
-    EXPECT_EQ(app_kind_for_exe(R"(C:\Windows\notepad.exe)"), AppKind::other);
+    EXPECT_EQ(app_kind_for_exe("/usr/bin/mousepad"), AppKind::other);
     EXPECT_EQ(word_for(app_kind_for_exe("anything")), "other");
 }
 

@@ -70,19 +70,16 @@ TEST_F(LensOnTheDesktop, ComesWhereThePointerRestsAndAnswersAboutWhatIsThere) {
     lens().wait_until("shell.invoke('get_ai_active')");
     // The pill goes by itself after some seconds, which a busy machine may well take.
     const auto rest_and = [&](const std::function<bool(Point pill)>& go_on) {
-        return eventually(
-            [&] {
-                text.x += text.x / 60 % 2 ? 60 : -60;
-                point_at(text);
-                const Point pill{text.x + 12 + 27, text.y + 16 + 27};
-                const auto has_come = [&] {
-                    return lens_is_at(pill) && !lens_is_at({pill.x - 25, pill.y - 25}) && // it is round
-                           lens().run("!!document.querySelector('.pill')?.title.includes('Dear Ann')") ==
-                               true;
-                };
-                return eventually(has_come, 3s) && go_on(pill);
-            },
-            60s);
+        return eventually([&] {
+            text.x += text.x / 60 % 2 ? 60 : -60;
+            point_at(text);
+            const Point pill{text.x + 12 + 27, text.y + 16 + 27};
+            const auto has_come = [&] {
+                return lens_is_at(pill) && !lens_is_at({pill.x - 25, pill.y - 25}) && // it is round
+                       lens().run("!!document.querySelector('.pill')?.title.includes('Dear Ann')") == true;
+            };
+            return eventually(has_come, 3s) && go_on(pill);
+        });
     };
     ASSERT_TRUE(rest_and([&](Point pill) {
         point_at({text.x, text.y + 120});

@@ -10,7 +10,7 @@ struct Gate {
     std::shared_ptr<std::atomic<bool>> is_open = std::make_shared<std::atomic<bool>>(false);
     void open() const { *is_open = true; }
     void pass() const {
-        eventually([this] { return is_open->load(); }, 60s);
+        eventually([this] { return is_open->load(); });
     }
 };
 
@@ -216,8 +216,11 @@ TEST_F(ACall, LosesNothingToAModelThatCannotHearWhenTheServiceFailsOnce) {
 
 // What was said first is missed the least.
 TEST_F(ACall, KeepsTheLastHalfHourWhileTheServiceIsAway) {
+    backend.keeps_requests = false; // of two megabytes each
     const auto is_away = std::make_shared<std::atomic<bool>>(true);
+    const auto tries = std::make_shared<std::atomic<int>>(0);
     backend.on("POST /api/meeting/transcribe", [=](const ServedRequest&) {
+        ++*tries;
         return *is_away ? ScriptedBackend::reply("{}", 503) : ScriptedBackend::reply(R"({"text":"kept"})");
     });
     backend.on("POST /api/agent/step", "{}", 502);
@@ -228,7 +231,7 @@ TEST_F(ACall, KeepsTheLastHalfHourWhileTheServiceIsAway) {
     for (int minute = 0; minute < minutes; ++minute) {
         audio.say(them, 400, 59);
         meetings.flush(no_patience.get_token());
-        ASSERT_TRUE(has_sent_clips(2)) << "before others are cut, the first one has failed";
+        ASSERT_TRUE(eventually([&] { return *tries >= 2; })) << "before others are cut, the first has failed";
     }
     *is_away = false;
     ASSERT_TRUE(has_lines(1 + minutes - too_many)) << join(lines(), "; ");

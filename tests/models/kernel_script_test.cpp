@@ -25,7 +25,7 @@ protected:
         return http.send(request).value().status;
     }
     bool tells(std::string_view line) {
-        return eventually([&] { return internet->relayed().contains(line); }, 60s);
+        return eventually([&] { return internet->relayed().contains(line); });
     }
 
     std::optional<StandInInternet> internet;

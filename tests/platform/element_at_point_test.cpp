@@ -34,7 +34,7 @@ TEST_P(TheElementAtAPoint, IsTheInnermostOneAndNeverTellsAPassword) {
         return accessibility->elements_in(program.window(), {&point, 1}, 20s, {}).front();
     };
     AccessibleElement text;
-    ASSERT_TRUE(eventually([&] { return (text = at(30)).value == "Dear Ann"; }, 60s)) << write_record(text);
+    ASSERT_TRUE(eventually([&] { return (text = at(30)).value == "Dear Ann"; })) << write_record(text);
     for (const int percent : {58, 88}) {
         const AccessibleElement password = at(percent);
         EXPECT_THAT(password.role, testing::HasSubstr("text")) << percent;

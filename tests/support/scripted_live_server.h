@@ -73,7 +73,7 @@ public:
             const std::lock_guard held(lock_);
             return !connections_.empty();
         };
-        if (!eventually(has_one, 60s)) throw std::runtime_error("The program does not connect.");
+        if (!eventually(has_one)) throw std::runtime_error("The program does not connect.");
         const std::lock_guard held(lock_);
         LiveLine line(std::move(connections_.front()));
         connections_.pop_front();

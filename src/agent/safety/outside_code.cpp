@@ -48,6 +48,18 @@ std::optional<std::string> address_in_code(std::string_view code) {
     return address_in(code.substr(0, code.find_first_of(" \t\n'\"`)>")));
 }
 
+// "curl -O example.org/a.sh", "aria2c magnet:…": such a program takes much without "https://".
+std::optional<std::string> fetched_by(const PlainCommand& command) {
+    const auto names = command.operands();
+    const auto is_here = [](const std::string& name) {
+        const auto url = parse_url(name.contains("://") ? name : "http://" + name);
+        return url && url->is_this_machine();
+    };
+    if (!does(command.program, fetches) || names.empty() || std::ranges::any_of(names, is_here))
+        return std::nullopt;
+    return names.back();
+}
+
 std::optional<std::string> address_named_by(const PlainCommand& command) {
     if (is_listed(command.program, only_print) || (command.program == "cat" && command.fed_by.empty()))
         return std::nullopt;
@@ -56,7 +68,7 @@ std::optional<std::string> address_named_by(const PlainCommand& command) {
         if (runs_other_programs(command.program))
             if (auto address = address_in_code(argument)) return address;
     }
-    return runs_other_programs(command.program) ? address_in_code(command.input) : std::nullopt;
+    return runs_other_programs(command.program) ? address_in_code(command.input) : fetched_by(command);
 }
 
 bool fetches_project(const PlainCommand& command) {

@@ -33,6 +33,7 @@ ProgramTraits traits_of(std::uint32_t process) {
         .takes_long_text_whole = is_gtk_4 || has("libvclplug_gtk3lo.so"),
         .turns_late_to_method = is_gtk_4,
         .mixes_unanswered_keys = is_gtk_4 || (is_firefox && has("im-ibus.so")),
+        .is_late_with_letters = has("libmergedlo.so") || has("libvcllo.so"),
     };
 }
 

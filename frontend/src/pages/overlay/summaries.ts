@@ -34,7 +34,7 @@ export async function learnName(context: Context): Promise<boolean> {
 }
 
 export function application({ context }: HoverPayload): { name: string; title: string } {
-    const program = context.process_name.replace(/\.exe$/i, "");
+    const program = context.process_name;
     const name = names.get(nameKey(context)) || program.charAt(0).toUpperCase() + program.slice(1);
     const title = known(context.window_title.replace(/ @ QRect\(.*?\)\s*/, " ")); // as Plasma's desktop has it
     const [, before = "", suffix = title] = /^(.*)\s[-–—|]\s(.*)$/.exec(title) ?? [];

@@ -7,6 +7,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <type_traits>
 #include <vector>
 
@@ -26,6 +27,16 @@ constexpr const char* editable_text = "org.a11y.atspi.EditableText";
 constexpr const char* value = "org.a11y.atspi.Value";
 
 } // namespace bus_interface
+
+// What a program is built on, as it calls that itself. Each tells its controls in its own way.
+namespace toolkits {
+constexpr std::string_view gtk_2 = "GAIL";        // calls nothing in an open menu showing
+constexpr std::string_view gtk_3 = "gtk";         // calls a switch a button
+constexpr std::string_view gtk_4 = "GTK";         // calls nothing showing, and misplaces its popovers
+constexpr std::string_view qt = "Qt";             // calls what is in closed lists showing
+constexpr std::string_view chromium = "Chromium"; // is asked about a point in pixels, however it counts
+constexpr std::string_view firefox = "Gecko";
+} // namespace toolkits
 
 constexpr std::uint32_t on_screen = 0; // coordinates of the screen, not of the window
 constexpr std::uint32_t in_window = 1;

@@ -12,6 +12,7 @@
 namespace zizo {
 
 using namespace bus_interface;
+using namespace toolkits;
 
 namespace {
 
@@ -25,7 +26,7 @@ struct Facts {
     bool is(ElementState state) const { return has(states, state); }
     bool can(std::string_view action) const { return std::ranges::count(actions, action) > 0; }
     bool offers(std::string_view interface) const { return std::ranges::count(interfaces, interface) > 0; }
-    bool in_firefox() const { return toolkit == "Gecko"; }
+    bool in_firefox() const { return toolkit == firefox; }
 };
 
 Result<> finish(BusConversation& bus, const ElementReference& element) {
@@ -216,7 +217,7 @@ Result<> act_on(BusConversation& bus, const ElementReference& element, ElementAc
         return {}; // it would close again
     // GTK 3 answers when it is over. If it is a dialog, the next key in any of the program's windows, also
     // the user's, freezes it for good.
-    if (wanted == ElementAction::invoke && facts.toolkit == "gtk")
+    if (wanted == ElementAction::invoke && facts.toolkit == gtk_3)
         return fail("its program takes that only from the mouse, where the element is to be seen");
     if (wanted == ElementAction::check && facts.is(ElementState::checked)) return {};
     if (wanted == ElementAction::uncheck && !facts.is(ElementState::checked)) return {};
@@ -232,7 +233,7 @@ Result<std::string> put_value(BusConversation& bus, const ElementReference& elem
     if (number && facts.offers(value) && holds_number) return put_number(bus, element, *number);
     // In Qt a program never learns of it, unless the field reads the text itself, as that of a time. In GTK
     // such a one shows it, and goes on with its old number.
-    const bool is_heard = (facts.toolkit == "Qt") == holds_number;
+    const bool is_heard = (facts.toolkit == qt) == holds_number;
     if (!facts.offers(editable_text) || !is_heard) return fail("the program takes no text there");
     TRY(accepted(bus, element, editable_text, "SetTextContents", text));
     std::string now;

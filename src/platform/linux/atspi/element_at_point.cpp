@@ -11,6 +11,7 @@
 namespace zizo {
 
 using namespace bus_interface;
+using namespace toolkits;
 
 namespace {
 
@@ -121,8 +122,8 @@ struct Descent {
 
 void ask_element_at(BusConversation& bus, const ProgramWindow& window, Point point,
                     AccessibleElement& element) {
-    Descent{bus, window.is_gtk_4, point, element}.descend(
-        {window.reference, Role{}, window.told, window.is_asked_in_pixels ? Placement() : window.placement});
+    Descent{bus, window.is_on(gtk_4), point, element}.descend(
+        {window.reference, Role{}, window.told, window.is_on(chromium) ? Placement() : window.placement});
 }
 
 namespace {
@@ -190,12 +191,12 @@ private:
 
     void look_at(const ElementReference& element) {
         bus_.ask(element, accessible, "GetState", [this, element](DBusMessage* answer) {
-            const auto shown = window_.is_gtk_4 ? ElementState::visible : ElementState::showing;
+            const auto shown = window_.is_on(gtk_4) ? ElementState::visible : ElementState::showing;
             if (!has(states_in(answer), shown)) return;
             const auto go_on = [this, element](bool is_there) {
                 if (is_there) ask_role(element);
             };
-            if (window_.is_gtk_4) return ask_whether_at(bus_, element, told_, go_on);
+            if (window_.is_on(gtk_4)) return ask_whether_at(bus_, element, told_, go_on);
             const auto look = [this, go_on](DBusMessage* answer) { go_on(box_in(answer).contains(told_)); };
             bus_.ask(element, component, "GetExtents", look, on_screen);
         });
@@ -225,8 +226,10 @@ std::optional<AccessibleNode> covering_control(BusConversation& bus, const Progr
     for (const Popover& popover : window.popovers)
         if (popover.takes_clicks_beside && popover.opener != element.reference)
             return AccessibleNode{.reference = popover.reference, .type = ControlType::menu};
-    auto found = window.names_lowest_at_point ? LaterSiblings(bus, window, point).control_over(element)
-                                              : named_control(bus, window, element, point);
+    // Of controls that lie over each other.
+    const bool names_lowest = window.is_on(qt) || window.is_on(gtk_3) || window.is_on(gtk_4);
+    auto found = names_lowest ? LaterSiblings(bus, window, point).control_over(element)
+                              : named_control(bus, window, element, point);
     if (found) trace("elements: covered by one of type {}", int(found->type));
     return found;
 }

@@ -21,6 +21,7 @@
 namespace zizo {
 
 using namespace bus_interface;
+using namespace toolkits;
 
 namespace {
 
@@ -108,10 +109,10 @@ private:
         for (const ElementReference& program : all)
             bus_.ask_property(program, application, "ToolkitName", [=, this](DBusMessage* answer) {
                 const std::string toolkit = property_text(answer);
-                if (toolkit == "GTK") return look_through_described(program); // GTK 3 is called "gtk"
-                const bool is_browser = toolkit == "Chromium" || toolkit == "Gecko";
+                if (toolkit == gtk_4) return look_through_described(program);
+                const bool is_browser = toolkit == chromium || toolkit == firefox;
                 is_browser_ |= is_browser;
-                is_qt_ |= toolkit == "Qt";
+                is_qt_ |= toolkit == qt;
                 ask_children(program, [=, this](const ElementReference& window) {
                     is_certain ? look_into(window, is_browser) : look_into_active(window, is_browser);
                 });

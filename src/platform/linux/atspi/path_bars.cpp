@@ -8,6 +8,7 @@
 namespace zizo {
 
 using namespace bus_interface;
+using namespace toolkits;
 
 namespace {
 
@@ -37,7 +38,7 @@ private:
     static constexpr int deepest = 40, most_children = 60;
 
     bool is_shown(const ShownControl& control) const {
-        return has(control.states, window_.is_gtk_4 ? ElementState::visible : ElementState::showing);
+        return has(control.states, window_.is_on(gtk_4) ? ElementState::visible : ElementState::showing);
     }
 
     static bool is_button(const ShownControl& control) {
@@ -55,7 +56,7 @@ private:
             // GTK 4 calls a button by its class, unless it holds nothing but a label.
             if (is_button(control))
                 return bus_.ask_property(control.reference, accessible,
-                                         window_.is_gtk_4 ? "Description" : "Name",
+                                         window_.is_on(gtk_4) ? "Description" : "Name",
                                          into(control.text, property_text));
             if (!is_shown(control) || depth == deepest) return;
             if (control.type == edit)

@@ -15,6 +15,7 @@
 namespace zizo {
 
 using namespace bus_interface;
+using namespace toolkits;
 
 namespace {
 
@@ -22,7 +23,7 @@ const ElementReference all_programs{"org.a11y.atspi.Registry", root_path};
 
 struct Candidate {
     ElementReference reference;
-    std::string name, toolkit, toolkit_version;
+    std::string name, toolkit;
     Role role{}, first_child{};
     Rect told;
     std::uint64_t states = 0;
@@ -41,7 +42,6 @@ void ask_about(BusConversation& bus, const ElementReference& program, Candidate&
     const ElementReference& reference = window.reference;
     bus.ask_property(reference, accessible, "Name", into(window.name, property_text));
     bus.ask_property(program, application, "ToolkitName", into(window.toolkit, property_text));
-    bus.ask_property(program, application, "Version", into(window.toolkit_version, property_text));
     bus.ask(reference, accessible, "GetRole", into(window.role, role_in));
     bus.ask(reference, accessible, "GetState", into(window.states, states_in));
     bus.ask(reference, component, "GetExtents", into(window.told, box_in), on_screen);
@@ -151,30 +151,23 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
                            (has(each.states, ElementState::active) != is_in_front);
         return std::tuple(doubts, is_called_otherwise, distance);
     });
-    const bool is_gtk_4 = best.toolkit == "GTK" && best.toolkit_version.starts_with("4.");
-    const bool is_gtk_3 = best.toolkit == "gtk", is_gtk_2 = best.toolkit == "GAIL";
-    const bool is_qt = best.toolkit == "Qt";
+    const bool is_qt = best.toolkit == qt, is_gtk_3 = best.toolkit == gtk_3;
+    const bool lists_no_popups = is_qt || best.toolkit == gtk_4 || best.toolkit == gtk_2;
     ProgramWindow found{.reference = best.reference,
                         .told = best.told,
                         .placement = placement_of_window(best.told, outlines),
                         .screen = screen->outer,
-                        .popups = is_gtk_4 || is_gtk_2 || is_qt ? popups_of(x, xcb_window_t(window.id))
-                                                                : std::vector<Rect>(),
+                        .popups =
+                            lists_no_popups ? popups_of(x, xcb_window_t(window.id)) : std::vector<Rect>(),
                         .popovers = is_gtk_3 ? popovers_in(bus, best.reference) : std::vector<Popover>(),
                         .tells_all_at_once = best.has_collection,
-                        .is_qt = is_qt,
-                        .is_gtk_4 = is_gtk_4,
-                        .is_gtk_3 = is_gtk_3,
-                        .is_gtk_2 = is_gtk_2,
-                        .is_asked_in_pixels = best.toolkit == "Chromium",
-                        .names_lowest_at_point = is_qt || lower_case(best.toolkit) == "gtk"};
+                        .toolkit = best.toolkit};
     found.has_unlisted_menu = is_qt && !found.popups.empty() && has_context_menu(x, xcb_window_t(window.id));
     for (const Candidate& other : candidates)
         if (&other != &best && other.is_open_menu()) found.menus.push_back(other.reference);
-    trace("window: {} {}, one of {}, told {}, on the screen {}, scale {}, {} open menus, {} popups",
-          best.toolkit, best.toolkit_version, candidates.size(), text_of(best.told),
-          text_of(found.placement.on_screen(best.told)), found.placement.scale, found.menus.size(),
-          found.popups.size());
+    trace("window: {}, one of {}, told {}, on the screen {}, scale {}, {} open menus, {} popups",
+          best.toolkit, candidates.size(), text_of(best.told), text_of(found.placement.on_screen(best.told)),
+          found.placement.scale, found.menus.size(), found.popups.size());
     return found;
 }
 

@@ -7,6 +7,8 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
+#include <string_view>
 #include <vector>
 
 namespace zizo {
@@ -36,13 +38,10 @@ struct ProgramWindow {
     bool has_unlisted_menu = false;      // such a one of Qt, which lists it nowhere
     std::vector<Rect> popups;            // on the screen; not of GTK 3
     std::vector<Popover> popovers;
-    bool tells_all_at_once = false;     // others may crash when asked for all properties
-    bool is_qt = false;                 // which calls what is in closed lists showing
-    bool is_gtk_4 = false;              // which calls nothing showing, and misplaces its popovers
-    bool is_gtk_3 = false;              // which calls a switch a button
-    bool is_gtk_2 = false;              // which calls nothing in an open menu showing
-    bool is_asked_in_pixels = false;    // about a point, however it counts in what it tells
-    bool names_lowest_at_point = false; // and not the one that is to be seen there
+    bool tells_all_at_once = false; // others may crash when asked for all properties
+    std::string toolkit;
+
+    bool is_on(std::string_view wanted) const { return toolkit == wanted; }
 };
 
 // None: the program says nothing about itself.

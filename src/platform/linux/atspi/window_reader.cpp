@@ -14,6 +14,7 @@
 namespace zizo {
 
 using namespace bus_interface;
+using namespace toolkits;
 
 namespace {
 
@@ -126,7 +127,7 @@ public:
                 add(first, menu, desktop);
             read_on();
         }
-        if (window_.is_qt)
+        if (window_.is_on(qt))
             for (const Element& element : elements_)
                 if (element.node.type == ControlType::menu && element.is(ElementState::showing))
                     put_items_in_place(element);
@@ -190,7 +191,7 @@ private:
             if (!element->asked || std::exchange(element->children_placed, true) || element->child_count <= 0)
                 continue;
             // A container of GTK 4 may have no room itself, and hold an open popover.
-            if (is_page_behind(*element) && !(window_.is_gtk_4 && element->told.empty())) continue;
+            if (is_page_behind(*element) && !(window_.is_on(gtk_4) && element->told.empty())) continue;
             if (is_content_of_popover(*element)) place_popover(*element);
             const Surroundings inside = surroundings_in(*element);
             if (inside.closed && !question_.hidden_too) continue;
@@ -225,7 +226,7 @@ private:
         using enum ElementState;
         const Surroundings& around = element.around;
         if (!element.place_known || around.in_page || element.is(showing)) return false;
-        if (window_.is_gtk_4) return !element.is_drawn;
+        if (window_.is_on(gtk_4)) return !element.is_drawn;
         return element.role == Role::internal_frame ||                              // Firefox
                (around.parent == Role::page_tab && !around.holder->is(selected)) || // GTK 3
                (around.parent == Role::layered_pane && !element.is(visible));       // Qt
@@ -233,7 +234,7 @@ private:
 
     // A popover itself may have any name.
     bool is_content_of_popover(const Element& element) const {
-        return window_.is_gtk_4 &&
+        return window_.is_on(gtk_4) &&
                (element.around.parent == Role::menu || element.node.name == "GtkPopoverContent");
     }
 
@@ -274,8 +275,8 @@ private:
             inside.opener = popover->opener;
         }
         // Qt still calls the cells of a hidden table visible, but not what holds the table.
-        inside.folded_away |= window_.is_qt && element.role == Role::filler && inside.opener.path.empty() &&
-                              !element.is(ElementState::visible);
+        inside.folded_away |= window_.is_on(qt) && element.role == Role::filler &&
+                              inside.opener.path.empty() && !element.is(ElementState::visible);
         if (pops_up || element.role == combo_box || element.node.type == ControlType::window)
             inside.view = window_.screen;
         const bool cuts_off =
@@ -288,7 +289,7 @@ private:
     // Qt 5 calls what is in it showing, in the corner of the screen.
     bool is_list_of_closed_combo_box(const Element& element) const {
         const Element* holder = element.around.holder;
-        if (!window_.is_qt || !holder || holder->role != Role::combo_box) return false;
+        if (!window_.is_on(qt) || !holder || holder->role != Role::combo_box) return false;
         const Rect box = element.box();
         const Point middle{box.x + box.width / 2, box.y + box.height / 2};
         return std::ranges::none_of(window_.popups,
@@ -324,7 +325,7 @@ private:
         ask(element, accessible, "GetRole", [this, &element](DBusMessage* answer) {
             if (!answer) return;
             take_role(role_in(answer), element);
-            if (window_.is_gtk_3 && element.role == Role::toggle_button) ask_whether_switch(element);
+            if (window_.is_on(gtk_3) && element.role == Role::toggle_button) ask_whether_switch(element);
         });
     }
 
@@ -414,8 +415,8 @@ private:
     // most programs call by what is chosen in it.
     void ask_label(Element& element) {
         const ControlType type = element.node.type;
-        if (window_.is_gtk_4) element.node.name = without_repetition(std::move(element.node.name));
-        const bool has_name_of_its_class = window_.is_gtk_4 && element.node.name.starts_with("Gtk");
+        if (window_.is_on(gtk_4)) element.node.name = without_repetition(std::move(element.node.name));
+        const bool has_name_of_its_class = window_.is_on(gtk_4) && element.node.name.starts_with("Gtk");
         if (is_named_after_its_group(element) || (has_name_of_its_class && has_label(type)))
             element.node.name.clear();
         const bool is_only_picture = element.node.name.empty() && is_pressed_to_act(type) && !is_row(type);
@@ -467,7 +468,7 @@ private:
         };
         if (element.role == Role::password_text)
             count_dots();
-        else if (holds_text(element) && window_.is_gtk_4)
+        else if (holds_text(element) && window_.is_on(gtk_4))
             ask_text_unless_masked(way_to(reference), reference, [=](std::string value) {
                 if (value.empty()) return count_dots();
                 take(std::move(value));
@@ -526,10 +527,10 @@ private:
         const auto take_place = [this, &element](DBusMessage* answer) {
             element.told = box_in(answer);
             element.place_known = true;
-            if (window_.is_gtk_4) ask_whether_drawn(element);
+            if (window_.is_on(gtk_4)) ask_whether_drawn(element);
         };
         ask(element, component, "GetExtents", take_place, on_screen);
-        if (window_.is_qt && element.node.type == ControlType::button) ask_actions(element);
+        if (window_.is_on(qt) && element.node.type == ControlType::button) ask_actions(element);
     }
 
     void ask_actions(Element& element) {
@@ -551,8 +552,8 @@ private:
 
     bool is_showing(const Element& element) const {
         if (element.around.closed || element.around.folded_away) return false;
-        return element.is(window_.is_gtk_4 ? ElementState::visible : ElementState::showing) ||
-               (window_.is_gtk_2 && element.around.in_menu && fills_popup(element.box()));
+        return element.is(window_.is_on(gtk_4) ? ElementState::visible : ElementState::showing) ||
+               (window_.is_on(gtk_2) && element.around.in_menu && fills_popup(element.box()));
     }
 
     // What was in a menu keeps its place when that closes, and another one may open over it.

@@ -471,7 +471,7 @@ private:
             if (by_hand && watch.keyboard_has_changed_window())
                 return broken_off("a key has opened another window");
             if (typed < typeable) {
-                if (may_overtake(symbols, typed) && watch.program() == "soffice.bin") {
+                if (may_overtake(symbols, typed) && traits_of(watch.process()).is_late_with_letters) {
                     watch.wait_until_keys_are_read(0ms, slowest_program, stop);
                     if (!system_clock().sleep(time_to_read, stop)) return stopped();
                 }
