@@ -109,6 +109,22 @@ describe("the Pilot bar", () => {
         expect(second!.question).toBe("And now?");
     });
 
+    test("has a task in its field again that nobody has carried out", async () => {
+        let fail = (_why: string) => {};
+        program.answers.copilot_agent_run = () => new Promise((_, refuse) => (fail = refuse));
+        program.answers.agent_steer = () => false;
+        await press("More");
+        const field = screen.getByRole<HTMLInputElement>("textbox", { name: "Question or task" });
+        for (const text of ["Sort my photos", "By year"]) {
+            await userEvent.type(field, text);
+            await press("Do it");
+            expect(field.value).toBe("");
+        }
+        await userEvent.type(field, "And");
+        fail("The server can't be reached.");
+        await waitFor(() => expect(field.value).toBe("Sort my photos By year And"));
+    });
+
     test("asks for the agent's approvals, also when it was hidden", async () => {
         program.answers.copilot_agent_run = () => new Promise(() => {});
         await press("More");

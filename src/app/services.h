@@ -96,16 +96,10 @@ struct Services {
 
     PtyState terminals{shell, workers};
     bool has_unsaved_text = false; // in the dock's editor; for the window thread
-    StateFile<std::optional<TextDraft>> text_draft{
-        app_data_dir()
-            .transform([](const fs::path& folder) { return folder / "unsaved.json"; })
-            .value_or("")};
+    StateFile<std::optional<TextDraft>> text_draft{app_data_dir(), "unsaved.json"};
 
     // What was typed and not sent, where the pages' own storage has no room for it.
-    StateFile<std::map<std::string, std::string>> kept_texts{
-        app_data_dir()
-            .transform([](const fs::path& folder) { return folder / "kept-texts.json"; })
-            .value_or("")};
+    StateFile<std::map<std::string, std::string>> kept_texts{app_data_dir(), "kept-texts.json"};
 
     // The Lens has its own, so that its turns and those of the main window never mix.
     OpenConversation open_conversation, lens_conversation;
@@ -232,8 +226,7 @@ struct Services {
         .unsaved_file = [this]() -> std::optional<fs::path> {
             const auto draft = text_draft.get();
             return draft ? std::optional<fs::path>(draft->path) : std::nullopt;
-        },
-        .version = ZIZO_VERSION};
+        }};
     const LiveServices live_services{run_services, *audio};
 
     const LinkServices link_services = services_for_the_link(*this);

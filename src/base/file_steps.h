@@ -4,15 +4,12 @@
 
 #include <sys/types.h>
 
-#include <cerrno>
-
 // What files.h is made of.
 namespace zizo {
 
 inline constexpr std::string_view unfinished_mark =
     ".zizo-"; // in front of a file that is still being written
 
-std::unexpected<Failure> system_failure(int error_number = errno);
 Result<> write_all(int file, std::string_view content);
 Result<> create_missing_folders(const fs::path& folder, mode_t mode);
 // Where the content really lies. A link whose target is gone names the file to be created.

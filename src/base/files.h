@@ -2,6 +2,7 @@
 
 #include "base/result.h"
 
+#include <cerrno>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -61,6 +62,7 @@ Result<> make_private_folder(const fs::path& path); // 0700, ours, no link; with
 // younger than an hour may still become one.
 void remove_unfinished_files(const fs::path& folder);
 std::string system_error_text(int error_number); // "Permission denied", in English whatever the locale
+std::unexpected<Failure> system_failure(int error_number = errno);
 
 // A state file: one JSON record (or a vector of them), replaced whole, under one lock that covers load,
 // change and save. A file that cannot be read as the record counts as absent, and is put aside
@@ -68,8 +70,11 @@ std::string system_error_text(int error_number); // "Permission denied", in Engl
 template<class Record>
 class StateFile {
 public:
-    // An empty path: no folder can be had, memory only, saving fails.
+    // Without a path or folder: memory only, saving fails.
     explicit StateFile(fs::path path, SafeFrom safe_from = SafeFrom::power_cuts);
+    StateFile(const std::optional<fs::path>& folder, std::string_view name,
+              SafeFrom safe_from = SafeFrom::power_cuts)
+        : StateFile(folder ? *folder / name : fs::path(), safe_from) {}
 
     Record get() const; // the file is read once
     // The new record, or why it could not be saved; then the old one stands.

@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "base/process_tree.h"
 
+#include <array>
 #include <cstdlib>
 #include <pwd.h>
 #include <unistd.h>
@@ -11,18 +12,21 @@ namespace zizo {
 
 namespace {
 
-fs::path login_shell() {
-    const char* shell = std::getenv("SHELL");
-    if (const passwd* user = shell ? nullptr : ::getpwuid(::getuid())) shell = user->pw_shell;
-    return shell && *shell ? shell : "/bin/sh";
-}
-
 LoginEnvironment& of_this_user() {
     static LoginEnvironment environment(login_shell());
     return environment;
 }
 
 } // namespace
+
+fs::path login_shell() {
+    const auto can_run = [](const char* program) { return program && ::access(program, X_OK) == 0; };
+    if (const char* chosen = ::getenv("SHELL"); can_run(chosen)) return chosen;
+    passwd entry, *user = nullptr;
+    std::array<char, 4096> texts;
+    ::getpwuid_r(::getuid(), &entry, texts.data(), texts.size(), &user);
+    return user && can_run(user->pw_shell) ? user->pw_shell : "/bin/sh";
+}
 
 LoginEnvironment::LoginEnvironment(fs::path shell, Milliseconds patience)
     : shell_(std::move(shell)), patience_(patience), ours_(our_environment()) {}

@@ -32,6 +32,8 @@ private:
     std::jthread reader_;
 };
 
+std::filesystem::path login_shell();
+
 // That of this user, read once for the whole program.
 const Environment& login_environment(std::stop_token stop = {});
 bool is_login_environment_known();

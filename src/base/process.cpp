@@ -24,10 +24,6 @@ namespace {
 
 using TimePoint = std::chrono::steady_clock::time_point;
 
-std::unexpected<Failure> system_failure(int error_number = errno) {
-    return fail(system_error_text(error_number));
-}
-
 TimePoint time_after(Milliseconds limit) {
     constexpr Milliseconds longest = std::chrono::years(1);
     return std::chrono::steady_clock::now() + std::min(limit, longest);

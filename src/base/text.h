@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -49,6 +50,8 @@ bool is_white_space(char32_t character);
 bool is_letter(char32_t character);          // Alphabetic
 bool is_letter_or_digit(char32_t character); // Alphabetic or any numeric character
 bool is_control(char32_t character);
+
+std::optional<double> number_in(std::string_view text); // a finite one, and nothing else
 
 std::vector<std::string_view> split(std::string_view text, std::string_view separator);
 std::vector<std::string_view> split_lines(std::string_view text); // at "\n" and "\r\n"; no last empty line

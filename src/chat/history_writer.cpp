@@ -75,8 +75,8 @@ Result<std::string> file_once(const UserSession& user, const AgentLogRequest& an
 
 HistoryWriter::HistoryWriter(BackendClient& client, Events& events, Workers& workers,
                              const std::optional<fs::path>& folder, Clock& clock)
-    : client_(client), events_(events), workers_(workers),
-      file_(folder ? *folder / "unfiled.json" : fs::path(), SafeFrom::crashes), clock_(clock) {}
+    : client_(client), events_(events), workers_(workers), file_(folder, "unfiled.json", SafeFrom::crashes),
+      clock_(clock) {}
 
 void HistoryWriter::go_on() {
     std::call_once(goes_on_, [this] {

@@ -13,8 +13,7 @@ constexpr std::string_view heading = "\n\n## ";
 
 } // namespace
 
-SavedNotes::SavedNotes(const std::optional<fs::path>& app_folder)
-    : file_(app_folder ? *app_folder / "saved-notes.json" : fs::path()) {}
+SavedNotes::SavedNotes(const std::optional<fs::path>& app_folder) : file_(app_folder, "saved-notes.json") {}
 
 SavedNotes::SavedNote SavedNotes::note_of(std::string_view text) {
     return {text.size(), base64_encode(sha256(text))};

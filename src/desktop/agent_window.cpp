@@ -219,7 +219,8 @@ void AgentWindow::look_around(Shown shown) {
         for (const DesktopWindow& window : now.open)
             if (is_its_dialog(window)) go_on_in(window, now);
     run_.unclaimed = may_be_meant(run_, now) ? front.id : 0;
-    run_.menu_in = run_.is_own(front, now.history) && windows_.has_open_menu(front.id) ? front.id : 0;
+    const bool may_have_menu = run_.loan && run_.is_own(front, now.history);
+    run_.menu_in = may_have_menu && windows_.has_open_menu(front.id) ? front.id : 0;
 
     if (shown == Shown::all) run_.keyed = {};
     auto windows = windows_in_sight();
@@ -240,7 +241,7 @@ std::vector<SeenWindow> AgentWindow::windows_in_sight() {
     std::vector<SeenWindow> seen;
     for (const DesktopWindow& window : windows_.list())
         if (!window.ours && !window.minimized)
-            seen.push_back({window.id, windows_.rect(window.id).value_or(Rect{}),
+            seen.push_back({window.id, window.elsewhere ? Rect{} : windows_.rect(window.id).value_or(Rect{}),
                             document_in_title(window.title), false, system_clock().steady_now()});
     return seen;
 }

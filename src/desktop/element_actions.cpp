@@ -1,5 +1,4 @@
 // How the controls of a window are clicked, checked, chosen and opened.
-#include "base/text.h"
 #include "desktop/element_kinds.h"
 #include "desktop/elements.h"
 #include "desktop/nothing_done.h"

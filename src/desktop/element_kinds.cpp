@@ -3,8 +3,6 @@
 #include "base/regular_expression.h"
 #include "base/text.h"
 
-#include <charconv>
-
 namespace zizo {
 
 namespace {
@@ -87,12 +85,6 @@ bool takes_value(const AccessibleNode& node) {
            node.type == ControlType::calendar;
 }
 
-std::optional<double> number_in(std::string_view value) {
-    double number = 0;
-    const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
-    return error == std::errc() && end == value.data() + value.size() ? std::optional(number) : std::nullopt;
-}
-
 // Labels end in a colon, and what opens a dialog in dots. Menus may add blanks.
 std::string plain_name(std::string_view name) {
     static const RegularExpression added(
@@ -103,14 +95,6 @@ std::string plain_name(std::string_view name) {
     name = trim(name);
     const auto found = name.size() <= longest_with_additions ? added.find(name) : std::nullopt;
     if (found && found->begin > 0) name = name.substr(0, found->begin);
-    // GTK 4 tells the label of a button twice, at first with the mark of its shortcut: "_Add Add".
-    const std::size_t half = name.size() / 2;
-    if (name.size() > 2 && name[half] == ' ') {
-        std::string first(name.substr(0, half));
-        const std::string_view again = name.substr(half + 1);
-        if (first.size() > again.size()) std::erase(first, '_');
-        if (first == again) name = again;
-    }
     return lower_case(name);
 }
 

@@ -33,8 +33,6 @@ inline bool lies_in(const AccessibleNode& node, ControlType holder) {
 }
 inline bool is_in_sight(const AccessibleNode& node) { return !node.offscreen && !node.box.empty(); }
 
-std::optional<double> number_in(std::string_view value); // that is nothing else
-
 // As people call it: in small letters, without last signs, a shortcut or a count in brackets. "inbox"
 std::string plain_name(std::string_view name);
 

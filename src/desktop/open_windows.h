@@ -8,7 +8,6 @@
 
 #include <sys/types.h>
 
-#include <cstdint>
 #include <optional>
 #include <set>
 #include <stop_token>

@@ -115,12 +115,9 @@ void ScreenCapture::tell_surface_theme(Events& events, Rect area) {
 }
 
 Result<Rect> ScreenCapture::monitor_at(Point point) {
-    const auto monitors = screen_.monitors();
-    if (monitors.empty()) return fail("No screens found");
-    auto found =
-        std::ranges::find_if(monitors, [&](const auto& monitor) { return monitor.bounds.contains(point); });
-    if (found == monitors.end()) found = std::ranges::find_if(monitors, &Monitor::primary);
-    return found == monitors.end() ? monitors.front().bounds : found->bounds;
+    const auto monitor = zizo::monitor_at(screen_.monitors(), point);
+    if (!monitor) return fail("No screens found");
+    return monitor->bounds;
 }
 
 Rect area_around(Point centre, std::uint32_t radius) {

@@ -48,7 +48,7 @@ std::string address_in(std::string_view typed) {
 WindowId window_meant(DesktopWindows& windows, Point point) {
     if (const auto window = external_window_at(windows, point)) return window;
     for (const DesktopWindow& window : windows.list()) {
-        if (window.ours || window.minimized || window.part_of_desktop) continue;
+        if (window.ours || window.minimized || window.elsewhere || window.part_of_desktop) continue;
         const auto rect = windows.rect(window.id);
         if (rect && rect->contains(point)) return window.id;
     }
@@ -89,13 +89,10 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
             "work here; files, commands and the web do.\n\n{}",
             reached.error().sentence, environment_block);
     const bool on_own_window = windows_.describe(windows_.at(point)).ours;
-    if (target == 0 && on_own_window) target = window_meant(windows_, point);
+    if (target == 0) target = on_own_window ? window_meant(windows_, point) : windows_.at(point);
     const auto focused = foreground_window_context(windows_);
-    CursorContext under_cursor = focused;
-    if (target != 0)
-        under_cursor = window_context(windows_, target, point);
-    else if (!on_own_window)
-        under_cursor = cursor_context_at(windows_, screen_.pointer());
+    const CursorContext under_cursor =
+        target == 0 && on_own_window ? focused : window_context(windows_, target, point);
 
     auto block = fmt::format(
         "[CURRENT SCREEN CONTEXT]\nApp under cursor: {}\nWindow under cursor: {}\nCursor at: ({}, {})",
@@ -109,9 +106,8 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
             !element.empty())
             block += "\nElement under cursor: " + on_one_line(element);
 
-    const auto searched = target != 0 ? target : external_window_at(windows_, point);
-    if (searched != 0 && app_kind_for_exe(under_cursor.process_name) == AppKind::browser)
-        if (const auto address = browser_address(searched); !address.empty())
+    if (target != 0 && app_kind_for_exe(under_cursor.process_name) == AppKind::browser)
+        if (const auto address = browser_address(target); !address.empty())
             block += "\nBrowser tab URL: " + on_one_line(address);
     if (const auto folder = folder_shown_in(windows_.at(point), file_managers_))
         block += fmt::format("\n\n{}", folder_context_block(*folder));

@@ -5,7 +5,7 @@
 namespace zizo {
 
 BridgeMemory::BridgeMemory(const std::optional<fs::path>& folder, Clock& clock)
-    : file_(folder ? *folder / "bridge_memory.json" : fs::path(), SafeFrom::crashes), clock_(clock) {}
+    : file_(folder, "bridge_memory.json", SafeFrom::crashes), clock_(clock) {}
 
 void BridgeMemory::record_connection() {
     change(Save::from_time_to_time, [&](BridgeHistory& history) {

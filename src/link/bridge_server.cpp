@@ -95,7 +95,7 @@ void bridge_listen(Bridge& bridge, std::span<const std::uint16_t> ports, std::st
         [&](WebSocket socket, const ServedRequest&, std::stop_token closing) {
             bridge_connection(bridge, std::move(socket), std::move(closing));
         },
-        [](const std::string& why) { log("bridge", "accept error: " + why); }, largest_of_a_stranger);
+        largest_of_a_stranger);
     if (!server)
         return log("bridge",
                    fmt::format("no free port in [{}] - browser bridge disabled", fmt::join(ports, ", ")));

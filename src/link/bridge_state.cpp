@@ -37,12 +37,17 @@ void BridgeState::make_room() {
 bool BridgeState::remove(ConnectionId id) {
     const std::lock_guard held(lock_);
     conns_.erase(id);
+    return lose(id) && !is_linked(current_);
+}
+
+// Whether it was the one that is spoken to. Then it is another one, a linked one if there is any.
+bool BridgeState::lose(ConnectionId id) {
     if (current_ != id) return false;
     current_ = 0;
     for (const auto& [newer, connection] : conns_)
         if (connection.paired_via || !is_linked(current_)) current_ = newer;
     changed_.notify_all();
-    return !is_linked(current_);
+    return true;
 }
 
 void BridgeState::set_port(std::uint16_t port) {
@@ -70,6 +75,7 @@ void BridgeState::unlink(ConnectionId id) {
     if (!conns_.contains(id)) return;
     conns_.at(id).paired_via.reset();
     conns_.at(id).line.trust(false);
+    lose(id);
 }
 
 void BridgeState::make_current(ConnectionId id) {

@@ -84,6 +84,7 @@ private:
     };
     bool is_linked(ConnectionId id) const;
     void make_room();
+    bool lose(ConnectionId id);
 
     mutable std::mutex lock_;
     mutable std::condition_variable_any changed_;

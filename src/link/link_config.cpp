@@ -13,7 +13,7 @@ std::string new_pair_code() {
 }
 
 LinkSettings::LinkSettings(const std::optional<fs::path>& folder, Secrets& secrets)
-    : file_(folder ? *folder / "bridge.json" : fs::path()), secrets_(secrets) {}
+    : file_(folder, "bridge.json"), secrets_(secrets) {}
 
 LinkConfig LinkSettings::link_config_load() {
     const std::lock_guard held(lock_);

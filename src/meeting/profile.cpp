@@ -29,7 +29,7 @@ OwnedProfile* profile_for(StoredProfiles& stored, const Owner& owner) {
 } // namespace
 
 MeetingProfileFile::MeetingProfileFile(const std::optional<fs::path>& data_folder, Events& events)
-    : file_(data_folder ? *data_folder / "meeting_profile.json" : fs::path()), events_(events) {}
+    : file_(data_folder, "meeting_profile.json"), events_(events) {}
 
 MeetingProfile MeetingProfileFile::load_meeting_profile(const UserSession& user) const {
     StoredProfiles stored = file_.get();

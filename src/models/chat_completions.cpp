@@ -95,16 +95,11 @@ private:
     }
 
     std::string id_of_call(std::string_view name) {
-        const auto call = find_call_by_name(name);
+        const auto call = std::ranges::find(unanswered_, name, &std::pair<std::string, std::string>::second);
         if (call == unanswered_.end()) return next_id();
         std::string id = std::move(call->first);
         unanswered_.erase(call);
         return id;
-    }
-
-    std::deque<std::pair<std::string, std::string>>::iterator find_call_by_name(std::string_view name) {
-        return std::ranges::find(unanswered_, name,
-                                 [](const auto& call) { return std::string_view(call.second); });
     }
 
     static Json attachment(const Json& data) {

@@ -19,8 +19,6 @@ namespace zizo {
 
 namespace {
 
-std::unexpected<Failure> system_failure() { return fail(system_error_text(errno)); }
-
 // Waits for one of `events`, or for the end of the connection, which the next call on the socket will tell.
 Result<> wait_for(int descriptor, short events, std::chrono::steady_clock::time_point deadline) {
     for (;;) {
@@ -128,10 +126,8 @@ Result<int> LoopbackListener::bind(std::span<const std::uint16_t> ports) {
     return result;
 }
 
-LoopbackListener::LoopbackListener(int descriptor, Serve serve, OnAcceptError on_accept_error,
-                                   IsKnown is_known)
-    : descriptor_(descriptor), serve_(std::move(serve)), on_accept_error_(std::move(on_accept_error)),
-      is_known_(std::move(is_known)) {
+LoopbackListener::LoopbackListener(int descriptor, Serve serve, IsKnown is_known)
+    : descriptor_(descriptor), serve_(std::move(serve)), is_known_(std::move(is_known)) {
     sockaddr_in address{};
     socklen_t size = sizeof address;
     getsockname(descriptor_, reinterpret_cast<sockaddr*>(&address), &size);
@@ -156,7 +152,7 @@ void LoopbackListener::accept_connections(std::stop_token stop) {
             failing = false;
             serve(connection);
         } else if (const int error = errno; error != EINTR && !stop.stop_requested()) {
-            if (!std::exchange(failing, true) && on_accept_error_) on_accept_error_(system_error_text(error));
+            if (!std::exchange(failing, true)) log("net", "accept error: " + system_error_text(error));
             std::this_thread::sleep_for(50ms); // the connection stays in the queue until there is room again
         }
         clear_finished();

@@ -60,12 +60,10 @@ private:
 class LoopbackListener {
 public:
     using Serve = std::function<void(Socket&, std::stop_token)>;
-    using OnAcceptError = std::function<void(const std::string& why)>; // once for a row of them
     using IsKnown = std::function<bool(const Socket&)>;
 
     static Result<int> bind(std::span<const std::uint16_t> ports); // the first free one; gives the descriptor
-    LoopbackListener(int descriptor, Serve serve, OnAcceptError on_accept_error = {},
-                     IsKnown is_known = &Socket::is_other_end_of_this_user);
+    LoopbackListener(int descriptor, Serve serve, IsKnown is_known = &Socket::is_other_end_of_this_user);
     ~LoopbackListener();
     std::uint16_t port() const { return port_; }
 
@@ -81,7 +79,6 @@ private:
     int descriptor_;
     std::uint16_t port_ = 0;
     Serve serve_;
-    OnAcceptError on_accept_error_;
     IsKnown is_known_;
     std::mutex lock_;
     std::list<Served> served_;

@@ -317,12 +317,9 @@ std::optional<WebSocket::CloseReason> WebSocket::close_reason() const {
 void WebSocket::close() { connection_->close(); }
 
 struct WebSocketServer::Server {
-    Server(int descriptor, Admit admit, Serve serve, OnAcceptError on_accept_error,
-           std::size_t largest_message)
+    Server(int descriptor, Admit admit, Serve serve, std::size_t largest_message)
         : admit_(std::move(admit)), serve_(std::move(serve)), largest_message_(largest_message),
-          listener_(
-              descriptor, [this](Socket& socket, std::stop_token stop) { answer(socket, stop); },
-              std::move(on_accept_error)) {}
+          listener_(descriptor, [this](Socket& socket, std::stop_token stop) { answer(socket, stop); }) {}
 
     std::uint16_t port() const { return listener_.port(); }
 
@@ -363,11 +360,10 @@ private:
 };
 
 Result<WebSocketServer> WebSocketServer::listen(std::span<const std::uint16_t> ports, Admit admit,
-                                                Serve serve, OnAcceptError on_accept_error,
-                                                std::size_t largest_message) {
+                                                Serve serve, std::size_t largest_message) {
     const int descriptor = TRY(LoopbackListener::bind(ports));
-    return WebSocketServer(std::make_unique<Server>(descriptor, std::move(admit), std::move(serve),
-                                                    std::move(on_accept_error), largest_message));
+    return WebSocketServer(
+        std::make_unique<Server>(descriptor, std::move(admit), std::move(serve), largest_message));
 }
 
 WebSocketServer::WebSocketServer(std::unique_ptr<Server> server) : server_(std::move(server)) {}

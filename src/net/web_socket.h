@@ -73,9 +73,7 @@ public:
     using Admit = std::function<std::optional<ServedResponse>(const ServedRequest&)>;
     static constexpr int hang_up = 0; // the status of a refusal without a word
     using Serve = std::function<void(WebSocket, const ServedRequest&, std::stop_token)>;
-    using OnAcceptError = std::function<void(const std::string& why)>; // once for a row of them
     static Result<WebSocketServer> listen(std::span<const std::uint16_t> ports, Admit admit, Serve serve,
-                                          OnAcceptError on_accept_error = {},
                                           std::size_t largest_message = WebSocket::Options{}.largest_message);
 
     WebSocketServer(WebSocketServer&&) noexcept;

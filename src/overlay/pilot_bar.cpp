@@ -44,7 +44,7 @@ void PilotBar::copilot_focus() {
 
 void PilotBar::keep_in_sight() {
     const OwnWindow main = desktop_.windows.state("main").value_or(OwnWindow());
-    const Shown wanted = main.visible && !main.minimized && main.on_top ? Shown::no : Shown::folded;
+    const Shown wanted = main.is_up() ? Shown::no : Shown::folded;
     const std::lock_guard held(lock_);
     if (shown_ != Shown::whole && shown_ != wanted) become(wanted);
 }

@@ -21,7 +21,7 @@ bool is_in_the_way(const Rect& upper, const DesktopWindow& window, const Rect& l
 } // namespace
 
 void WindowOrder::keep(std::stop_token stop) {
-    was_main_up_ = is_main_up();
+    was_main_up_ = desktop_.own_windows.state("main").value_or(OwnWindow()).is_up();
     remember(desktop_.windows.list(), desktop_.windows.foreground());
     desktop_.windows.follow_changes([this](WindowId clicked) { look(clicked); }, std::move(stop));
 }
@@ -38,7 +38,7 @@ void WindowOrder::look(WindowId clicked) {
     const auto windows = desktop_.windows.list();
     WindowId in_front = desktop_.windows.foreground();
     const OwnWindow main = desktop_.own_windows.state("main").value_or(OwnWindow());
-    if (const bool is_up = is_main_up(); std::exchange(was_main_up_, is_up) != is_up) {
+    if (std::exchange(was_main_up_, main.is_up()) != main.is_up()) {
         main_came_up_ = std::chrono::steady_clock::now();
         used_before_main_ = used_last_;
     }
@@ -63,11 +63,6 @@ void WindowOrder::remember(const std::vector<DesktopWindow>& windows, WindowId i
         open_.insert(window.id);
         if (window.id == in_front && !window.ours) used_last_ = in_front;
     }
-}
-
-bool WindowOrder::is_main_up() const {
-    const OwnWindow main = desktop_.own_windows.state("main").value_or(OwnWindow());
-    return main.visible && !main.minimized && main.on_top;
 }
 
 // A menu in which the user has asked for the main window gives the keyboard back to the window before as it

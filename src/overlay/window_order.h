@@ -35,7 +35,6 @@ public:
 private:
     void look(WindowId clicked);
     void remember(const std::vector<DesktopWindow>& windows, WindowId in_front);
-    bool is_main_up() const;
     bool has_only_got_the_keyboard_back(const DesktopWindow& window) const;
     bool has_come_forward(const DesktopWindow& window, WindowId in_front, WindowId clicked) const;
     bool make_way_for(WindowId window, bool main_has_keyboard);

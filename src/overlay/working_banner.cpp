@@ -89,6 +89,7 @@ void WorkingBanner::tell_of_microphone() {
 }
 
 void WorkingBanner::show_banner(std::string_view run_id, const Run& run) {
+    was_there_before_question_ = true; // it stays after the answer
     put_on_screen();
     events_.emit_to(banner, "shield-show",
                     ShieldShow{std::string(run_id), std::string(first_characters(run.task, 80))});

@@ -88,7 +88,7 @@ struct AccessibleNode {
     std::size_t dots = 0;        // which it shows in place of its characters
     Rect box;                    // screen pixels; without what is scrolled out of sight, unless that is all
     bool enabled = true, offscreen = false, read_only = false;
-    bool has_focus = false, is_terminal = false;
+    bool has_focus = false;
     bool has_value = false, can_invoke = false, can_toggle = false, can_select = false, can_expand = false;
     bool checked = false, selected = false, expanded = false;
     ElementReference opener;                 // of the closed menu or drop-down list that it is in; else empty

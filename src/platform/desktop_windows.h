@@ -11,7 +11,6 @@
 #include <optional>
 #include <stop_token>
 #include <string>
-#include <string_view>
 #include <vector>
 
 namespace zizo {
@@ -26,6 +25,7 @@ struct DesktopWindow {
     WindowId owner = 0;        // of a dialog: the window that it belongs to
     bool ours = false;
     bool minimized = false;
+    bool elsewhere = false; // on another workspace
     bool part_of_desktop =
         false; // a panel, the desktop itself, a notification: nothing that a user calls a window
 

@@ -2,7 +2,6 @@
 
 #include "base/result.h"
 
-#include <cstdint>
 #include <functional>
 #include <memory>
 

@@ -4,7 +4,6 @@
 
 #include <optional>
 #include <span>
-#include <string>
 #include <string_view>
 
 namespace zizo {
@@ -13,13 +12,14 @@ namespace zizo {
 // out in order by the window thread and nobody waits for it; what is asked comes from the last published
 // state. Places are physical pixels, sizes that we set are logical ones.
 struct OwnWindow {
-    bool visible = false, focused = false, maximized = false;
+    bool visible = false, focused = false;
     bool minimized = false; // or on another workspace
     bool on_top = true;     // of all that isn't
     Rect frame;             // physical
     double scale = 1.0;     // physical pixels in a logical one
     std::uint64_t id = 0;
 
+    bool is_up() const { return visible && !minimized && on_top; }
     // On a monitor with that scale, in physical pixels.
     Size size_at(double other_scale) const {
         return {std::int32_t(frame.width * other_scale / scale),

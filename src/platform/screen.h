@@ -18,7 +18,7 @@ struct Monitor {
     bool primary = false;
 };
 
-// The one that holds the point, else the primary one.
+// The one that holds the point, else the primary one or the first.
 std::optional<Monitor> monitor_at(const std::vector<Monitor>& monitors, Point point);
 
 struct ScreenPicture {

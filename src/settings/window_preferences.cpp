@@ -12,7 +12,7 @@ std::string normalize_working_banner(std::string_view text) {
 
 WindowPreferences::WindowPreferences(const std::optional<fs::path>& folder, Events& events,
                                      OwnWindows& windows)
-    : events_(events), windows_(windows), file_(folder ? *folder / "window_prefs.json" : fs::path()) {}
+    : events_(events), windows_(windows), file_(folder, "window_prefs.json") {}
 
 WindowPrefs WindowPreferences::load_window_prefs() const {
     WindowPrefs prefs = file_.get();

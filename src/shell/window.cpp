@@ -319,7 +319,6 @@ void Window::publish() {
     told_.changed(
         {.visible = isVisible(),
          .focused = isActiveWindow(),
-         .maximized = isMaximized(),
          .minimized = isMinimized(),
          .on_top = on_top_,
          .frame = {corner.x, corner.y, int(std::lround(width() * scale)), int(std::lround(height() * scale))},

@@ -474,6 +474,14 @@ TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
     EXPECT_FALSE(windows.shows_menu);
 }
 
+TEST_F(TheWindowOfARun, MissesNoMenuThatItHasNotOpened) {
+    user_clicks_in(letter, 1s);
+    windows.shows_menu = true;
+    window.look_around();
+    windows.shows_menu = false;
+    EXPECT_FALSE(window.take_lost_menu());
+}
+
 TEST_F(TheWindowOfARun, SendsNothingToTheWindowBelowAMenuThatHisClickHasClosed) {
     const auto keys = std::make_shared<PretendedKeys>(windows);
     shared.holds_keys = [&] { return keys->hold(); };

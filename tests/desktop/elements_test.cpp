@@ -357,7 +357,6 @@ TEST_F(ElementsTest, are_meant_by_all_of_their_name) {
         control(ControlType::button, "Copy (2)", {10, 100, 20, 20}),
         control(ControlType::button, "Copy (3)", {10, 130, 20, 20}),
         control(ControlType::edit, "Customer name", {10, 160, 20, 20}),
-        control(ControlType::button, "Find _Next Find Next", {10, 220, 20, 20}),
         control(ControlType::data_item, "Radio\nOne episode", {10, 250, 20, 20}),
         control(ControlType::edit, "", {10, 280, 20, 20}),
     };
@@ -367,9 +366,8 @@ TEST_F(ElementsTest, are_meant_by_all_of_their_name) {
           std::pair("inbox", "Inbox (3)"), std::pair("Inbox (4)", "Inbox (3)"),
           std::pair("save as", "Save As…   Ctrl+Shift+S"), std::pair("Save", "none"),
           std::pair("copy", "none"), std::pair("Copy (3)", "Copy (3)"),
-          std::pair("find next", "Find _Next Find Next"), std::pair("customer", "Customer name"),
-          std::pair("radio", "Radio\nOne episode"), std::pair("one episode", "none"),
-          std::pair("label", "none")})
+          std::pair("customer", "Customer name"), std::pair("radio", "Radio\nOne episode"),
+          std::pair("one episode", "none"), std::pair("label", "none")})
         EXPECT_EQ(meant(name), found) << name;
     controls_.nodes.push_back(control(ControlType::edit, "Customer number", {10, 190, 20, 20}));
     EXPECT_EQ(meant("customer"), "none");

@@ -191,20 +191,5 @@ TEST(ScreenContext, waits_for_a_busy_program_or_says_what_is_missing) {
     EXPECT_FALSE(content.is_incomplete);
 }
 
-TEST(FileManagers, tell_the_folder_that_their_window_shows) {
-    AccessibleDesktop desktop;
-    const TestFolder folder;
-    const auto windows = desktop_windows();
-    const auto accessibility = desktop_accessibility(*windows);
-    const auto file_managers = desktop_file_managers(*windows);
-    const OtherProgram program{{.title = folder.path().string() + " - File Manager", .class_name = "Thunar"},
-                               {.title = "No place - File Manager", .class_name = "Thunar"},
-                               {.title = folder.path().string() + " - Editor", .class_name = "Editor"}};
-    EXPECT_EQ(file_managers->folder_in(program.window(0)), folder.path());
-    EXPECT_FALSE(file_managers->folder_in(program.window(1)));
-    EXPECT_FALSE(file_managers->folder_in(program.window(2)));
-    EXPECT_FALSE(file_managers->folder_in(0));
-}
-
 } // namespace
 } // namespace zizo

@@ -164,8 +164,9 @@ TEST(BridgeConnections, LinkNobodyWhoHasLeftAndPreferTheNewestLinkedOne) {
         EXPECT_TRUE(state.link(id, "code"));
     EXPECT_FALSE(state.link(5, "account"));
     EXPECT_EQ(state.current(), 1u);
-    EXPECT_FALSE(state.remove(1));
+    state.unlink(1); // its code is no longer valid
     EXPECT_EQ(state.current(), 3u);
+    EXPECT_FALSE(state.remove(1));
     EXPECT_FALSE(state.remove(2));
     EXPECT_TRUE(state.remove(3));
     EXPECT_EQ(state.current(), 4u);

@@ -103,7 +103,7 @@ TEST(LoopbackListener, HangsUpOnStrangersWithoutAWord) {
         const std::uint16_t any = 0;
         const LoopbackListener listener(
             LoopbackListener::bind({&any, 1}).value(),
-            [](Socket& socket, std::stop_token stop) { deliver(socket, "hello", 1s, stop); }, {},
+            [](Socket& socket, std::stop_token stop) { deliver(socket, "hello", 1s, stop); },
             [&](const Socket&) { return is_known; });
         EXPECT_EQ(talk(listener.port(), ""), is_known ? "hello" : "");
     }

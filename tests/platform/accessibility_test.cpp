@@ -1,6 +1,6 @@
 #include "base/descriptor.h"
 #include "platform/accessibility.h"
-#include "platform/linux/atspi/accessibility_bus.h"
+#include "platform/linux/atspi/accessible_answers.h"
 #include "platform/linux/atspi/placement.h"
 #include "support/accessible_desktop.h"
 #include "support/test_windows.h"
@@ -299,6 +299,21 @@ TEST(Accessibility, finds_nothing_where_there_is_no_service) {
     ASSERT_TRUE(read);
     EXPECT_TRUE(read->empty());
     EXPECT_EQ(accessibility->elements_in(0, std::vector{Point{200, 200}}, 500ms, {}).front().name, "");
+}
+
+TEST(TheNameOfAControl, IsToldOnceAndAsItShows) {
+    for (const auto& [told, shown] :
+         {std::pair("_Save Save", "Save"), std::pair("Find _Next Find Next", "Find Next"),
+          std::pair("Go Go", "Go Go"), std::pair("my_file my", "my_file my"), std::pair("_", "_")}) {
+        DBusMessage* message = dbus_message_new(DBUS_MESSAGE_TYPE_METHOD_RETURN);
+        DBusMessageIter place, value;
+        dbus_message_iter_init_append(message, &place);
+        dbus_message_iter_open_container(&place, DBUS_TYPE_VARIANT, "s", &value);
+        dbus_message_iter_append_basic(&value, DBUS_TYPE_STRING, &told);
+        dbus_message_iter_close_container(&place, &value);
+        EXPECT_EQ(name_in(message), shown);
+        dbus_message_unref(message);
+    }
 }
 
 } // namespace

@@ -98,7 +98,9 @@ TEST(DesktopWindows, brings_a_window_on_another_workspace_to_the_front) {
     ASSERT_TRUE(eventually([&] { return windows->foreground() == program.window(); }));
     ASSERT_TRUE(run_process({{"xdotool", "set_desktop", "1"}})->succeeded());
     ASSERT_TRUE(eventually([&] { return windows->foreground() == 0; }));
+    EXPECT_TRUE(windows->describe(program.window()).elsewhere);
     EXPECT_TRUE(eventually([&] { return windows->activate(program.window()).has_value(); }));
+    EXPECT_FALSE(windows->describe(program.window()).elsewhere);
 }
 
 TEST(DesktopWindows, work_without_a_window_manager) {

@@ -3,6 +3,7 @@
 #include "platform/file_managers.h"
 #include "support/accessible_desktop.h"
 #include "support/test_home.h"
+#include "support/test_windows.h"
 
 #include <gtest/gtest.h>
 
@@ -63,6 +64,20 @@ TEST(FileManagers, TellTheFolderInFrontOrNone) {
         (void)eventually([&] { return (told = file_managers->folder_in(program.window())) || !expected; });
         EXPECT_EQ(told, expected) << kind << ": " << title << ": " << buttons;
     }
+}
+
+TEST(FileManagers, TellAFolderByTheirTitleAlone) {
+    AccessibleDesktop desktop;
+    const TestHome folder;
+    const auto windows = desktop_windows();
+    const auto file_managers = desktop_file_managers(*windows);
+    const OtherProgram program{{.title = folder.path().string() + " - File Manager", .class_name = "Thunar"},
+                               {.title = "No place - File Manager", .class_name = "Thunar"},
+                               {.title = folder.path().string() + " - Editor", .class_name = "Editor"}};
+    EXPECT_EQ(file_managers->folder_in(program.window(0)), folder.path());
+    EXPECT_FALSE(file_managers->folder_in(program.window(1)));
+    EXPECT_FALSE(file_managers->folder_in(program.window(2)));
+    EXPECT_FALSE(file_managers->folder_in(0));
 }
 
 } // namespace

@@ -187,7 +187,6 @@ struct AgentAtWork {
                          .shared_desktop = desktop,
                          .end_jobs = [this](std::string_view task) { return jobs.end_of_task(task); },
                          .is_screen_locked = [] { return false; },
-                         .version = "0.2.26",
                          .clock = clock};
 
     RunEnd run(std::string task, std::string id = "main:1") {

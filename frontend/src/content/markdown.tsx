@@ -67,10 +67,7 @@ function Table({ table: { inside } }: { table: Node }) {
         row.map((cell, column) => (
             <Cell
                 key={column}
-                className={
-                    classes(align[column], amount.test(cell.inside[0]!.token.content) && "amount") ||
-                    undefined
-                }
+                className={classes(align[column], amount.test(cell.inside[0]!.token.content) && "amount")}
             >
                 {cell.inside.map(show)}
             </Cell>

@@ -6,8 +6,10 @@ import { Store } from "./store";
 export function typedText<State>(initial: State) {
     const typed = new Store({ now: initial, user: presentUser() });
     const set = (now: State) => typed.set({ now, user: presentUser() });
-    return function useTypedText(): [State, typeof set] {
-        const { now, user } = typed.use();
-        return [user === usePresentUser() ? now : initial, set];
+    const present = () => (typed.get().user === presentUser() ? typed.get().now : initial);
+    return function useTypedText(): [State, typeof set, typeof present] {
+        typed.use();
+        usePresentUser();
+        return [present(), set, present];
     };
 }

@@ -13,7 +13,7 @@ const labels = [
 const lettersOf = (word: string) => word.toLowerCase().replace(/\P{L}/gu, "");
 const rounded = (value: number, decimals: number) => Number(value.toFixed(decimals));
 
-export function syllablesIn(word: string): number {
+function syllablesIn(word: string): number {
     const letters = lettersOf(word);
     if (letters.length <= 3) return Math.min(letters.length, 1);
     const spoken = letters.replace(/(?<![laeiouy])es?$|ed$/, "").replace(/^y/, "");

@@ -13,7 +13,7 @@ std::string agent_api_generate_token() { return "zizo_" + hex_encode(random_byte
 } // namespace
 
 AgentApiSettings::AgentApiSettings(const std::optional<fs::path>& folder, Secrets& secrets)
-    : file_(folder ? *folder / "agent_api.json" : fs::path()), secrets_(secrets) {}
+    : file_(folder, "agent_api.json"), secrets_(secrets) {}
 
 AgentApiConfig AgentApiSettings::agent_api_config_load() {
     const std::lock_guard held(lock_);

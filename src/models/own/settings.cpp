@@ -3,7 +3,7 @@
 namespace zizo {
 
 ResearchSettings::ResearchSettings(Secrets& secrets, const std::optional<fs::path>& folder)
-    : secrets_(secrets), file_(folder ? *folder / "kaggle_model.json" : fs::path()) {}
+    : secrets_(secrets), file_(folder, "kaggle_model.json") {}
 
 ResearchConfig ResearchSettings::kaggle_config_load() const {
     const std::lock_guard held(lock_);

@@ -3,8 +3,6 @@
 
 #include "platform/linux/session_bus.h"
 
-#include <cstring>
-
 namespace zizo {
 
 namespace {

@@ -175,6 +175,7 @@ private:
             {"w:gridSpan", {&Walker::set_span, nullptr, true}},
             {"w:del", {&Walker::skip}},
             {"w:delText", {&Walker::skip}},
+            {"w:moveFrom", {&Walker::skip}}, // what was there is also where it is now
             {"w:instrText", {&Walker::skip}},
             {"w:pict", {&Walker::skip}},
             {"w:sectPr", {&Walker::skip}},

@@ -1,5 +1,6 @@
 #include "reader/sheets/spreadsheet.h"
 
+#include "base/text.h"
 #include "reader/size_guard.h"
 
 #include <fmt/format.h>
@@ -30,7 +31,7 @@ OpenWorkbook open_in_any_format(const std::string& path) {
 } // namespace
 
 OpenWorkbook open_spreadsheet(const std::string& path) {
-    const Opener open = opener_for(std::filesystem::path(path).extension().string());
+    const Opener open = opener_for(lower_case(std::filesystem::path(path).extension().string()));
     auto workbook = open ? open(path) : open_in_any_format(path);
     if (!workbook) return fail(fmt::format("Could not open this spreadsheet: {}", workbook.error().sentence));
     return workbook;

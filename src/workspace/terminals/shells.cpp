@@ -1,24 +1,13 @@
 #include "workspace/terminals/shells.h"
 
+#include "base/login_environment.h"
 #include "base/process.h"
 
 #include <algorithm>
-#include <array>
-#include <pwd.h>
-#include <unistd.h>
 
 namespace zizo {
 
 namespace {
-
-std::string login_shell() {
-    const auto can_run = [](const char* program) { return program && ::access(program, X_OK) == 0; };
-    if (const char* chosen = ::getenv("SHELL"); can_run(chosen)) return chosen;
-    passwd entry, *user = nullptr;
-    std::array<char, 4096> texts;
-    ::getpwuid_r(::getuid(), &entry, texts.data(), texts.size(), &user);
-    return user && can_run(user->pw_shell) ? user->pw_shell : "/bin/sh";
-}
 
 ShellInfo shell_at(const std::filesystem::path& program) {
     const std::string name = program.filename();

@@ -98,8 +98,9 @@ TEST_F(AWordDocument, KeepsTheFormatOfItsText) {
              {"<w:ins>" + run("new") + "</w:ins><w:del>" + run("old") +
                   "</w:del><w:r><w:instrText>PAGE</w:instrText>"
                   "<![CDATA[no]]></w:r>" +
-                  run("1"),
-              "new1"},
+                  "<w:moveFrom>" + run("2") + "</w:moveFrom>" + run("1") + "<w:moveTo>" + run("2") +
+                  "</w:moveTo>",
+              "new12"},
          })
         EXPECT_EQ(html("<w:p>" + body + "</w:p>"), "<p>" + expected + "</p>");
 }

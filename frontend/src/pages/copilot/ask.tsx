@@ -27,7 +27,7 @@ interface AskProps {
 
 // One field for a question and for a task.
 export function Ask({ page, onPageUsed }: AskProps) {
-    const [{ text, project }, write] = useQuestion();
+    const [{ text, project }, write, typed] = useQuestion();
     const field = useRef<HTMLInputElement>(null);
     useEffect(() => field.current!.focus(), [page]);
     const wanted = text.trim();
@@ -41,7 +41,11 @@ export function Ask({ page, onPageUsed }: AskProps) {
     };
     const type = (now: string) => write({ text: now, project: text ? project : activeProject.get() });
     const handOver = () => {
-        void giveTask(wanted, wanted ? project : activeProject.get());
+        const given = wanted ? project : activeProject.get();
+        void giveTask(wanted, given).then((left) => {
+            const all = [left, typed().text].join("\n").trim();
+            if (left) write({ text: all.replaceAll("\n", " "), project: given }); // the field has one line
+        });
         write(nothing);
     };
     return (

@@ -7,7 +7,7 @@ import { useEvent } from "../../native/use-event";
 import { nextUser } from "../../native/user";
 import { FinishedRun, RunFeed } from "../../run/feed";
 import { ended, type Run } from "../../run/run";
-import { closeQuestion, followRuns, questions, startRun, steer, stop } from "../../run/runs";
+import { closeQuestion, followRuns, questions, startRun, steer, stop, unread } from "../../run/runs";
 import { Button } from "../../ui/button";
 import { tellFailure } from "../../ui/notices";
 import { Store } from "../../ui/store";
@@ -22,10 +22,13 @@ interface Task {
 const source = "copilot";
 export const task = new Store<Task | null>(null);
 
-// Without a text it looks for what has just gone wrong. While it works, a text steers it.
-export async function giveTask(text: string, project: string | null) {
+// Without a text it looks for what has just gone wrong. While it works, a text steers it. Returns what nobody has read.
+export async function giveTask(text: string, project: string | null): Promise<string> {
     const last = task.get();
-    if (last && !last.result) return text ? steer(last.run, text) : undefined;
+    if (last && !last.result) {
+        if (text) await steer(last.run, text);
+        return "";
+    }
     const run = startRun(source);
     task.set({ run });
     const end = await invoke("copilot_agent_run", { task: text, project }).catch((failure) => ({
@@ -34,8 +37,9 @@ export async function giveTask(text: string, project: string | null) {
     }));
     run.set(ended(run.get(), "failure" in end ? "failed" : "done", Date.now()));
     closeQuestion(({ owner }) => owner === source);
-    if (task.get()?.run !== run) return; // he who asked has left
+    if (task.get()?.run !== run) return ""; // he who asked has left
     task.set({ run, result: { id: source, action: "ask", question: null, at_ms: Date.now(), ...end } });
+    return ["failure" in end && text, unread(run.get().told)].filter(Boolean).join("\n");
 }
 
 export function useRuns() {

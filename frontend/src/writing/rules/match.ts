@@ -21,8 +21,7 @@ export const subordinators =
     since, as, once, whereas, whether, where, wherever, that, which, who, what, why, how`);
 const conjunctions = setOf("and, but, or, so, yet, nor");
 const objects = setOf("me, him, us, them, something, nothing, anything, everything");
-export const degreeWords =
-    setOf(`very, really, so, too, just, only, always, never, still, also, probably, hardly,
+const degreeWords = setOf(`very, really, so, too, just, only, always, never, still, also, probably, hardly,
     almost, already, quite, pretty`);
 // They complete a verb or an adjective, and are no nouns.
 const complements =

@@ -11,6 +11,16 @@ namespace zizo {
 
 std::string property_text(DBusMessage* answer) { return readable(BusAnswer(answer).inside().text()); }
 
+// GTK 4 tells a button's label as it was written, with the mark of its shortcut, and once more as it shows:
+// "_Save Save".
+std::string name_in(DBusMessage* answer) {
+    std::string name = property_text(answer);
+    const std::size_t mark = name.find('_'), half = name.size() / 2;
+    if (mark >= half || name[half] != ' ') return name;
+    const std::string shown = name.substr(half + 1);
+    return name.substr(0, mark) + name.substr(mark + 1, half - mark - 1) == shown ? shown : name;
+}
+
 std::vector<std::string> texts_in(DBusMessage* answer) {
     std::vector<std::string> texts;
     for (BusAnswer each = BusAnswer(answer).inside(); !each.at_end();)

@@ -42,6 +42,7 @@ constexpr std::uint32_t on_screen = 0; // coordinates of the screen, not of the 
 constexpr std::uint32_t in_window = 1;
 
 std::string property_text(DBusMessage* answer);
+std::string name_in(DBusMessage* answer);
 std::vector<std::string> texts_in(DBusMessage* answer);
 std::string readable(std::string text);
 Rect box_in(DBusMessage* answer);

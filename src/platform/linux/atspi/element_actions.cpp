@@ -6,8 +6,6 @@
 #include "platform/linux/atspi/accessible_answers.h"
 
 #include <algorithm>
-#include <charconv>
-#include <cmath>
 
 namespace zizo {
 
@@ -170,14 +168,6 @@ Result<> select(BusConversation& bus, const ElementReference& element, const Fac
     if (!is_pressed && select_in_parent(bus, element)) return {};
     if (!is_pressed && facts.is(ElementState::selected)) return {};
     return press(bus, element, facts, ElementAction::select);
-}
-
-std::optional<double> number_in(std::string_view text) {
-    double number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(number))
-        return std::nullopt;
-    return number;
 }
 
 // A browser hands the number on to its page, and knows only a moment later what became of it.

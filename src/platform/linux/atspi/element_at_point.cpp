@@ -104,7 +104,7 @@ struct Descent {
         const ElementReference& reference = found.reference;
         element.reference = reference;
         const auto take_value = [*this](std::string value) { element.value = std::move(value); };
-        bus.ask_property(reference, accessible, "Name", into(element.name, property_text));
+        bus.ask_property(reference, accessible, "Name", into(element.name, name_in));
         bus.ask(reference, accessible, "GetLocalizedRoleName",
                 [*this](DBusMessage* answer) { element.role = BusAnswer(answer).text(); });
         if (has_number(control_type_of(found.role)))
@@ -152,7 +152,7 @@ std::optional<AccessibleNode> named_control(BusConversation& bus, const ProgramW
         AccessibleNode node{.reference = *step};
         Role role{};
         bus.ask(*step, accessible, "GetRole", into(role, role_in));
-        bus.ask_property(*step, accessible, "Name", into(node.name, property_text));
+        bus.ask_property(*step, accessible, "Name", into(node.name, name_in));
         bus.ask_property(*step, accessible, "Parent", into(step, property_reference));
         if (!bus.finish()) return std::nullopt;
         node.type = control_type_of(role);
@@ -208,7 +208,7 @@ private:
             if (!takes_clicks(role)) return look_at_children(element);
             bus_.ask_property(element, accessible, "Name", [this, element, role](DBusMessage* answer) {
                 found_ = AccessibleNode{
-                    .reference = element, .type = control_type_of(role), .name = property_text(answer)};
+                    .reference = element, .type = control_type_of(role), .name = name_in(answer)};
             });
         });
     }

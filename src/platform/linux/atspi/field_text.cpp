@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <list>
-#include <optional>
 
 namespace zizo {
 

@@ -1,14 +1,12 @@
 // Matches an X11 window with its AT-SPI frame.
 #include "platform/linux/atspi/program_window.h"
 
-#include "base/text.h"
 #include "base/trace.h"
 #include "platform/linux/atspi/accessible_answers.h"
 #include "platform/linux/x11/window_tree.h"
 
 #include <algorithm>
 #include <cstdlib>
-#include <functional>
 #include <limits>
 #include <list>
 

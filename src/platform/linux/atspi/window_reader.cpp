@@ -79,7 +79,6 @@ void note_what_it_can_do(const Element& element, AccessibleNode& node) {
     node.selected = element.is(selected);
     node.expanded = element.is(expanded);
     node.has_focus = element.is(focused);
-    node.is_terminal = element.role == Role::terminal;
     node.has_value = element.is(editable) || type == ControlType::edit || has_number(type);
     const bool is_written = type == ControlType::edit || element.role == Role::document_web;
     node.read_only = element.is(read_only) || (is_written && !element.is(editable));
@@ -359,7 +358,7 @@ private:
             ask_children(element, BusAnswer(answer).inside().number());
         });
         ask_property(element, "Name", [this, &element](DBusMessage* answer) {
-            element.node.name = property_text(answer);
+            element.node.name = name_in(answer);
             if (element.of_wanted_type) ask_label(element);
         });
     }
@@ -400,22 +399,10 @@ private:
         });
     }
 
-    // GTK 4 tells a button's label as it was written, with the mark of its shortcut, and once more as it
-    // shows.
-    static std::string without_repetition(std::string name) {
-        std::string twice = name;
-        if (const auto mark = twice.find('_'); mark != twice.npos) twice.erase(mark, 1);
-        const std::size_t half = twice.size() / 2;
-        const bool is_repeated =
-            twice.size() < name.size() && twice == twice.substr(0, half) + " " + twice.substr(0, half);
-        return is_repeated ? twice.substr(0, half) : name;
-    }
-
     // A field without a name is called by the label that stands next to it. So is a drop-down list, which
     // most programs call by what is chosen in it.
     void ask_label(Element& element) {
         const ControlType type = element.node.type;
-        if (window_.is_on(gtk_4)) element.node.name = without_repetition(std::move(element.node.name));
         const bool has_name_of_its_class = window_.is_on(gtk_4) && element.node.name.starts_with("Gtk");
         if (is_named_after_its_group(element) || (has_name_of_its_class && has_label(type)))
             element.node.name.clear();

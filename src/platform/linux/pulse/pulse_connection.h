@@ -6,7 +6,6 @@
 #include <pulse/pulseaudio.h>
 
 #include <functional>
-#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>

@@ -14,7 +14,6 @@
 #include <mutex>
 #include <optional>
 #include <poll.h>
-#include <span>
 #include <string_view>
 #include <thread>
 #include <utility>

@@ -20,8 +20,6 @@
 #include <atomic>
 #include <cstdlib>
 #include <filesystem>
-#include <limits.h>
-#include <limits>
 #include <map>
 #include <unistd.h>
 
@@ -234,16 +232,18 @@ private:
 
     std::vector<DesktopWindow> describe_all(std::span<const xcb_window_t> windows) {
         struct Questions {
-            xcb_get_property_cookie_t title, class_name, types, states, owner;
+            xcb_get_property_cookie_t title, class_name, types, states, owner, workspace;
         };
         // All are asked before the first answer is read: one way to the server and back for all windows.
         ProcessQuestion processes_asked(x_, windows);
+        const auto present_asked = ask(x_.root(), "_NET_CURRENT_DESKTOP");
         std::vector<Questions> asked;
         for (auto window : windows)
             asked.push_back({ask(window, "_NET_WM_NAME"), ask(window, "WM_CLASS"),
                              ask(window, "_NET_WM_WINDOW_TYPE"), ask(window, "_NET_WM_STATE"),
-                             ask(window, "WM_TRANSIENT_FOR")});
+                             ask(window, "WM_TRANSIENT_FOR"), ask(window, "_NET_WM_DESKTOP")});
         const auto processes = processes_asked.answer();
+        const auto present = numbers_of(answer(present_asked));
 
         const auto known_programs = programs();
         std::vector<DesktopWindow> described;
@@ -256,6 +256,7 @@ private:
             window.class_name = class_in(answer(asked[i].class_name));
             window.part_of_desktop = is_part_of_desktop(numbers_of(answer(asked[i].types)));
             window.minimized = is_minimized(windows[i], answer(asked[i].states));
+            window.elsewhere = is_elsewhere(numbers_of(answer(asked[i].workspace)), present);
             const xcb_window_t owner = window_named_by(asked[i].owner);
             window.owner = owner == x_.root() ? XCB_NONE : owner; // which stands for all of its program
             window.ours = window.process == std::uint32_t(getpid());
@@ -320,12 +321,17 @@ private:
         return pointer ? window_in(pointer->child) : 0;
     }
 
+    using Workspace = std::vector<std::uint32_t>; // its number, or nothing
+    static bool is_elsewhere(const Workspace& of_window, const Workspace& present) {
+        constexpr std::uint32_t on_every_workspace = 0xffffffff;
+        return !of_window.empty() && of_window.front() != on_every_workspace && of_window != present;
+    }
+
     // Some managers would only let a window on another workspace blink.
     void ask_manager_to_activate(xcb_window_t window) {
-        constexpr std::uint32_t on_behalf_of_the_user = 2, on_every_workspace = 0xffffffff;
-        const auto workspace = x_.numbers(window, "_NET_WM_DESKTOP");
-        if (!workspace.empty() && workspace.front() != on_every_workspace &&
-            workspace != x_.numbers(x_.root(), "_NET_CURRENT_DESKTOP"))
+        constexpr std::uint32_t on_behalf_of_the_user = 2;
+        const Workspace workspace = x_.numbers(window, "_NET_WM_DESKTOP");
+        if (is_elsewhere(workspace, x_.numbers(x_.root(), "_NET_CURRENT_DESKTOP")))
             x_.ask_window_manager(x_.root(), "_NET_CURRENT_DESKTOP", {workspace.front()});
         x_.ask_window_manager(window, "_NET_ACTIVE_WINDOW", {on_behalf_of_the_user});
     }

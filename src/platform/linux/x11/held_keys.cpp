@@ -5,7 +5,6 @@
 #include <xcb/xtest.h>
 
 #include <algorithm>
-#include <ranges>
 
 namespace zizo {
 

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <stop_token>
 #include <string>
-#include <string_view>
 
 namespace zizo {
 

@@ -3,6 +3,7 @@ import { memo, useEffect, useState } from "react";
 
 import { asked } from "../../../content/asked";
 import { Markdown } from "../../../content/markdown";
+import { clockText } from "../../../run/action-text";
 import { PastRunLine } from "../../../run/feed";
 import { classes } from "../../../ui/classes";
 import { Button } from "../../../ui/button";
@@ -72,7 +73,7 @@ function Working() {
                 <strong>Working</strong>
                 {seconds > 2 && (
                     <span className="note" aria-hidden="true">
-                        {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, "0")}
+                        {clockText(1000 * seconds)}
                     </span>
                 )}
                 <WakeUp />

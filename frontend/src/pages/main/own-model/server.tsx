@@ -4,6 +4,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { ResearchProgress, ResearchTestResult } from "../../../native/own-model";
 import { invoke } from "../../../native/shell";
 import { useEvent } from "../../../native/use-event";
+import { clockText } from "../../../run/action-text";
 import { Button } from "../../../ui/button";
 import { Badge, Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
@@ -27,7 +28,7 @@ function Elapsed({ progress }: { progress: ResearchProgress }) {
         const every = setInterval(() => setSeconds((before) => before + 1), 1000);
         return () => clearInterval(every);
     }, [progress]);
-    return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+    return clockText(1000 * seconds);
 }
 
 function StartLog({ lines }: { lines: readonly string[] }) {
