@@ -21,7 +21,7 @@ std::optional<RepositoryState> BegunInGit::state_before(const fs::path& reposito
     return state_of_repository(repository, known == last_seen_.end() ? nullptr : &known->second);
 }
 
-void BegunInGit::is_used(const fs::path& repository) {
+void BegunInGit::note_use(const fs::path& repository) {
     const std::lock_guard held(lock_);
     for (auto& [begun, is_used] : begun_)
         is_used |= begun.repository == repository;

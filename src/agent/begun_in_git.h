@@ -25,7 +25,7 @@ public:
     bool is_empty() const;
     std::optional<RepositoryState> state_before(const std::filesystem::path& repository) const; // a call
     // By a call: who stashes his changes and goes on needs them back, and else that was all he wanted.
-    void is_used(const std::filesystem::path& repository);
+    void note_use(const std::filesystem::path& repository);
     // After a call of the task's, of which it is known how the repository stood before, and with which verb
     // of git it ended. What goes on behind the end of the call may still begin something. Gives what it has
     // left so, in sentences.

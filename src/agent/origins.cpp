@@ -95,7 +95,7 @@ bool Origins::are_known() const {
     return !known_.arrivals.empty();
 }
 
-void Origins::has_read(std::string source) {
+void Origins::note_read(std::string source) {
     const std::lock_guard held(lock_);
     known_.last_read = std::move(source);
 }

@@ -58,7 +58,7 @@ public:
     bool are_known() const; // else no file needs to be asked about
 
     // A page, a mail, a stranger's file: what the task notes from now on may be their words.
-    void has_read(std::string source);
+    void note_read(std::string source);
     std::string last_read() const; // empty: nothing yet
 
     KnownOrigins known() const;

@@ -72,9 +72,8 @@ void end_abandoned_commands() { end_abandoned_trees(notes_of_commands()); }
 Result<FinishedProcess> run_command_line(const ProcessSpec& spec, const RunLimits& limits,
                                          std::stop_token stop) {
     FinishedProcess finished = TRY(run_process(spec, limits, stop));
-    if (finished.output_held_open)
-        finished.output = {.head = "(output stream still held open by a background child process)"};
-    if (finished.error_held_open) finished.error = {};
+    if (finished.output_held_open && finished.output.total_bytes == 0)
+        finished.output.head = "(output stream still held open by a background child process)";
     return finished;
 }
 

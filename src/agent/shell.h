@@ -27,8 +27,8 @@ ProcessSpec shell_command_line(ShellKind shell, std::string_view command);
 // The commands, jobs and hooks that were running when the program was killed. What it had let go lives on.
 void end_abandoned_commands();
 
-// As run_process(). When something that the command left behind holds a stream open, the model is told that
-// instead of half a text.
+// As run_process(). Where nothing was said, and what the command has left running may still say something,
+// the model is told that.
 Result<FinishedProcess> run_command_line(const ProcessSpec& spec, const RunLimits& limits,
                                          std::stop_token stop);
 

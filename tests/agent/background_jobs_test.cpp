@@ -40,6 +40,26 @@ struct Jobs : testing::Test {
     }
 };
 
+TEST_F(Jobs, TellWhatTheySaidBeforeTheyWereTypedInto) {
+    const std::string go = home / "go", said = home / "said";
+    const Json job =
+        start(("echo ready; until [ -e " + go + " ]; do sleep 0.01; done; echo Which one?; touch " + said +
+               "; read line; echo \"got $line\"")
+                  .c_str(),
+              {{"ready_when", "ready"}, {"wait_ms", 60'000}});
+    ASSERT_TRUE(create_file(go));
+    ASSERT_TRUE(eventually([&] { return is_there(said); }));
+    std::string told;
+    const auto add = [&](const Json& reply) {
+        if (reply["output"] != "(no new output)") told += reply["output"].get<std::string>();
+        return told.contains("tea");
+    };
+    add(call("job_write", {{"job_id", job["job_id"]}, {"input", "tea"}, {"wait_ms", 0}}));
+    const Json next = {{"job_id", job["job_id"]}, {"wait_ms", 0}};
+    EXPECT_TRUE(eventually([&] { return add(call("job_read", next)); }));
+    EXPECT_EQ(told, "Which one?\ngot tea\n");
+}
+
 TEST_F(Jobs, AreFollowedTypedIntoAndStopped) {
     const Json job =
         start("echo ready; while read line; do echo \"got $line\"; done",

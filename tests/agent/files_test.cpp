@@ -1,5 +1,6 @@
 #include "agent/state/paths.h"
 #include "agent/tools/files/changed_lines.h"
+#include "agent/tools/files/diagnostics.h"
 #include "agent/tools/files/files.h"
 #include "base/file_text.h"
 #include "base/files.h"
@@ -319,8 +320,14 @@ TEST_F(FileTools, LoseNoEditOfSeveralRuns) {
 }
 
 TEST_F(FileTools, TellWhatAnEditBroke) {
+    const auto edit = [this](const char* tool, Json arguments) {
+        ToolOutcome outcome = call(tool, arguments);
+        tell_what_broke({run_id, user, {}, desktop, mandate},
+                        resolve_agent_path(arguments["path"].get<std::string>()), outcome);
+        return outcome;
+    };
     const std::string path = home / "settings.json";
-    ToolOutcome outcome = call("write_file", {{"path", path}, {"content", "{\n  \"a\": 1,\n}"}});
+    ToolOutcome outcome = edit("write_file", {{"path", path}, {"content", "{\n  \"a\": 1,\n}"}});
     EXPECT_THAT(outcome.text, EndsWith(" bytes) - 1 problem(s) found by json"));
     EXPECT_EQ(outcome.amount, "13 bytes - 1 problem(s) found by json");
     const Json& diagnostics = outcome.data.at("diagnostics");
@@ -328,13 +335,13 @@ TEST_F(FileTools, TellWhatAnEditBroke) {
     EXPECT_THAT(diagnostics.at("problems").at(0).get<std::string>(),
                 AllOf(StartsWith("invalid JSON: "), HasSubstr("line 3, column 1")));
 
-    outcome = call("edit_file", {{"path", path}, {"old_text", "1,"}, {"new_text", "1"}});
+    outcome = edit("edit_file", {{"path", path}, {"old_text", "1,"}, {"new_text", "1"}});
     EXPECT_EQ(outcome.data.at("diagnostics"), (Json{{"checker", "json"}, {"ok", true}}));
 
     EXPECT_FALSE(
-        call("write_file", {{"path", "a.json"}, {"content", "{"}}).data.contains("diagnostics")); // scratch
+        edit("write_file", {{"path", "a.json"}, {"content", "{"}}).data.contains("diagnostics")); // scratch
     EXPECT_FALSE(
-        call("write_file", {{"path", home / "a.md"}, {"content", "{"}}).data.contains("diagnostics"));
+        edit("write_file", {{"path", home / "a.md"}, {"content", "{"}}).data.contains("diagnostics"));
 }
 
 } // namespace

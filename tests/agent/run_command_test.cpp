@@ -245,6 +245,10 @@ TEST_F(Commands, LeaveTheirServersRunning) {
     const pid_t server = std::stoi(read_file(home / "server").value_or("0"));
     ASSERT_TRUE(server > 0 && is_running(server));
     ::kill(server, SIGKILL);
+    const Json said = run("sleep 1000 & echo $! > server; echo answer; echo why >&2; exit 4").data;
+    EXPECT_EQ(said["stdout"], "answer\n");
+    EXPECT_EQ(said["stderr"], "why\n");
+    ::kill(std::stoi(read_file(home / "server").value()), SIGKILL);
 }
 
 TEST_F(Commands, InTheBackgroundWriteALogAndLiveOn) {
@@ -275,6 +279,7 @@ TEST_F(Commands, FailWithWhatFailedBeforeAPipe) {
         {"ls /gone 2>/dev/null | wc -l", 0},
         {"diff /dev/null /etc/passwd | head -1", 0},
         {"trap 'echo bye' EXIT; echo | cat", 0},
+        {"a=1 | cat", 0},
     };
     for (const auto& [line, exit_code] : cases) {
         const Json result = run(line).data;

@@ -3,6 +3,7 @@
 #include "agent/run/calls/perform_call.h"
 #include "agent/run/calls/tool_arguments.h"
 #include "agent/run/prompt/notes.h"
+#include "agent/run/prompt/tool_focus.h"
 #include "agent/safety/call_reading.h"
 #include "base/text.h"
 
@@ -17,7 +18,6 @@ constexpr std::string_view own_tools[] = {
     "open_url",      "open_app",     "focus_window", "list_windows",     "find_elements",
     "click_element", "set_value",    "wait",         "read_app_content", "get_clipboard",
     "set_clipboard", "web_search",   "web_fetch",    "notify",           "request_confirmation"};
-constexpr std::string_view browser_tools[] = {"delegate_to_browser", "check_browser_task"};
 constexpr std::uint32_t most_actions = 300;
 
 Json task_done_declaration() {

@@ -86,7 +86,6 @@ struct RunServices {
 
     std::function<bool()> is_screen_locked = zizo::is_screen_locked;
 
-    std::string_view version; // of this program
     Clock& clock = system_clock();
 };
 

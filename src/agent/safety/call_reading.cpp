@@ -12,8 +12,6 @@
 
 namespace zizo {
 
-namespace fs = std::filesystem;
-
 namespace {
 
 using Names = std::string_view[];
@@ -295,7 +293,7 @@ CallReading& reading_of(const ToolCall& call) {
 
 const ReadLine& line_of(const ToolCall& call) { return *reading_of(call).line; }
 
-void is_typed(const ToolCall& call, std::string line, std::filesystem::path folder) {
+void note_typed(const ToolCall& call, std::string line, std::filesystem::path folder) {
     call.reading =
         std::make_shared<CallReading>(std::make_shared<ReadLine>(std::move(line), std::move(folder)));
 }

@@ -41,7 +41,7 @@ std::filesystem::path call_folder(const ToolCall& call); // where it runs
 std::vector<std::string> lines_for_a_shell(const Json& args);
 const OtherNames& other_names(const ToolCall& call);
 // What is typed runs where its shell stands by then, together with what that has not run yet.
-void is_typed(const ToolCall& call, std::string line, std::filesystem::path folder);
+void note_typed(const ToolCall& call, std::string line, std::filesystem::path folder);
 
 // Whether it may change something, as read-only mode and "Ask first" have it.
 bool may_change_something(const ToolCall& call);

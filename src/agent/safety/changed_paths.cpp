@@ -7,7 +7,6 @@
 #include "agent/state/paths.h"
 #include "base/file_names.h"
 #include "base/folder_entries.h"
-#include "base/login_environment.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "workspace/git/git.h"

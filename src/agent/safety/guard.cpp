@@ -271,7 +271,7 @@ void Guard::find_place_of(const ToolCall& call) const {
     if (call.name != "job_write") return;
     const ToolArguments arguments(call.args);
     const auto before = state_of_job(arguments.trimmed("job_id").value_or(""));
-    is_typed(call, before.unfinished + arguments.text("input"), before.folder);
+    note_typed(call, before.unfinished + arguments.text("input"), before.folder);
 }
 
 TypedLines::State Guard::state_of_job(const std::string& job) const {
@@ -286,7 +286,7 @@ void Guard::note_input(const ToolCall& call) {
     if (!job_folder_ || !job_folder_(job)) return;
     // Without input the tool types nothing, not even the end of a line.
     const bool ends_the_line = !arguments.text("input").empty() && bool_member(call.args, "newline") != false;
-    jobs_.add(job, line_of(call), ends_the_line ? TypedLines::Enter::pressed : TypedLines::Enter::not_yet);
+    jobs_.add(job, line_of(call), ends_the_line);
 }
 
 GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolCall& call,
@@ -365,8 +365,7 @@ GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const st
         TRY(check(settings_.load_guard_config(), context, all_typed("type_text", call, typed),
                   // What is typed into a terminal passes no other gate for the files that it changes.
                   [&] { return reason_to_ask_about_places(call, paths_changed_by(call)); }));
-    terminals_.add(context.run_id, line_of(call),
-                   ends_the_line ? TypedLines::Enter::pressed : TypedLines::Enter::not_yet);
+    terminals_.add(context.run_id, line_of(call), ends_the_line);
     return {};
 }
 

@@ -58,8 +58,7 @@ struct ShownGuardConfig : GuardConfig {
 class GuardSettings {
 public:
     // No folder: the defaults hold, and nothing can be saved.
-    explicit GuardSettings(const std::optional<fs::path>& folder)
-        : file_(folder ? *folder / "guard.json" : fs::path()) {}
+    explicit GuardSettings(const std::optional<fs::path>& folder) : file_(folder, "guard.json") {}
 
     GuardConfig load_guard_config() const;
     ShownGuardConfig guard_get() const;

@@ -16,8 +16,6 @@
 
 namespace zizo {
 
-namespace fs = std::filesystem;
-
 namespace {
 
 // What starts with the session or a shell, or lets others in: below the home folder, among the settings, and

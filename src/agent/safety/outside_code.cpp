@@ -18,7 +18,6 @@
 
 namespace zizo {
 
-namespace fs = std::filesystem;
 using namespace std::string_view_literals;
 
 namespace {

@@ -16,7 +16,7 @@ constexpr auto kept_for = 24h;
 
 // No reader takes it for an action that failed, nor for one that is sure to have worked.
 LogEntry unfinished(std::uint64_t step, const std::string& what) {
-    return {step, truncate_ellipsis(what, 90), true,
+    return {step, label_in_log(what), true,
             "was under way when the run was interrupted: look what came of it before doing it again"};
 }
 

@@ -17,7 +17,7 @@ constexpr auto least_between_saves = 20s; // as long as all goes well
 } // namespace
 
 ConnectionHealth::ConnectionHealth(const std::optional<fs::path>& folder, Clock& clock)
-    : file_(folder ? *folder / "connection.json" : fs::path(), SafeFrom::crashes), clock_(clock) {}
+    : file_(folder, "connection.json", SafeFrom::crashes), clock_(clock) {}
 
 void ConnectionHealth::record_success(std::string_view backend_url, Milliseconds latency,
                                       const std::optional<std::string>& prompt_version) {

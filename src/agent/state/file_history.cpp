@@ -77,10 +77,11 @@ fs::path FileHistory::copy_of(const Found& found) {
 }
 
 std::uint64_t FileHistory::room() const {
-    std::call_once(cleaned_, [this] {
+    if (const std::lock_guard held(cleaning_); clock_.now() - cleaned_at_ > 24h) {
+        cleaned_at_ = clock_.now();
         remove_old_folders();
         bytes_kept_ = size_of_all(folder_);
-    });
+    }
     std::error_code unknown;
     if (!make_private_folder(folder_) || ::access(folder_.c_str(), W_OK) != 0) return 0;
     const fs::space_info disk = fs::space(folder_, unknown);
@@ -233,7 +234,10 @@ void FileHistory::forget(const fs::path& call, const std::set<std::uint64_t>& un
 }
 
 void FileHistory::remove_old_folders() const {
+    const std::lock_guard held(jobs_lock_);
     for (const fs::path& folder : entries_of(folder_)) {
+        if (std::ranges::any_of(jobs_, [&](const Kept& job) { return job.keeper->copies() == folder; }))
+            continue;
         std::error_code unknown;
         const auto longest = folder.filename() == taken_back ? kept_for_the_user : kept_for;
         // A folder's time is that of the last call that came or went.

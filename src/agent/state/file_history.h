@@ -126,11 +126,12 @@ private:
     static constexpr std::string_view taken_back = "taken-back"; // no task is called so
     const fs::path folder_;
     Clock& clock_;
-    std::mutex lock_;      // of the lists on disk
-    std::mutex jobs_lock_; // before the other
+    std::mutex lock_;              // of the lists on disk
+    mutable std::mutex jobs_lock_; // before the other
     std::vector<Kept> jobs_;
     std::vector<std::future<FileChanges>> unfinished_; // after a stop
-    mutable std::once_flag cleaned_;
+    mutable std::mutex cleaning_;                      // before both
+    mutable std::chrono::system_clock::time_point cleaned_at_{};
     mutable std::atomic<std::uint64_t> bytes_kept_ = 0;
     std::int64_t last_call_ = 0; // its number
     // Changes that are still on a list, and not meant by "once more": to undo them was refused, or is done.

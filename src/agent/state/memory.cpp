@@ -76,7 +76,7 @@ Result<T> saved(Result<std::vector<Entry>> written, T value) {
 } // namespace
 
 AgentMemory::AgentMemory(const std::optional<fs::path>& folder, Clock& clock)
-    : file_(folder ? *folder / "agent_memory.json" : fs::path()), clock_(clock) {}
+    : file_(folder, "agent_memory.json"), clock_(clock) {}
 
 Result<AgentMemory::Remembered> AgentMemory::remember_fact(std::string_view user, std::string_view scope,
                                                            std::string_view kind, std::string_view text,

@@ -103,7 +103,7 @@ LookAgain watch_arrivals(const ToolCallContext& context, const ToolCall& call) {
                              .begin = begin,
                              .end = for_ever,
                              .names = {*downloads / ""}});
-        if (arrival && !is_secret(arrival->source)) origins.has_read(arrival->source);
+        if (arrival && !is_secret(arrival->source)) origins.note_read(arrival->source);
         if (!call.tool->rewrites.empty() || !call.tool->changes.empty()) {
             if (arrival || origins.are_known())
                 for (const std::string& path : call.paths())

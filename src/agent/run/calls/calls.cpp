@@ -133,7 +133,7 @@ private:
 
     void skip(const ToolCall& call, std::string_view label, std::string_view reason) {
         // What is typed after a click that wasn't made would go elsewhere.
-        if (call.tool && call.tool->points && !skipped_since_) {
+        if (call.tool->points && !skipped_since_) {
             skipped_since_ = notes::failed_before;
             lacks_picture_ = true;
         }

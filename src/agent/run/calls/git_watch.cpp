@@ -50,7 +50,7 @@ std::map<fs::path, RepositoryState> states_before(const ToolCallContext& context
     if (only_looks && runs_commands(call) && std::ranges::all_of(line_of(call).runs().commands, is_git))
         return states;
     for (const fs::path& repository : repositories_of(call)) {
-        begun.is_used(repository);
+        begun.note_use(repository);
         auto state = only_looks || !may_begin ? std::nullopt : begun.state_before(repository);
         if (!state) continue;
         // What was cloned to build a release of it has no branch that anybody wants back.

@@ -94,8 +94,7 @@ constexpr Hint hints_for_files[] = {
      "find_files (by name) / search_in_files (by content). Use absolute paths under the project folder - "
      "relative paths resolve to your private scratch folder."},
     {"could not delete&is a directory",
-     "That is a folder. `gio trash` puts it where the user can take it back from; what rm deletes is "
-     "gone."},
+     "That is a folder. `gio trash` puts it where the user can take it back from."},
     {"is a directory", "That is a folder. Name the file in it."},
     {"enospc|no space left|not enough space",
      "The disk is full. Tell the user; do not delete files to make room unless they ask."},

@@ -8,6 +8,8 @@
 #include "agent/safety/call_reading.h"
 #include "agent/safety/commands/programs.h"
 #include "agent/safety/hooks.h"
+#include "agent/state/paths.h"
+#include "agent/tools/files/diagnostics.h"
 #include "agent/tools/output_spill.h"
 #include "base/text.h"
 #include "platform/session.h"
@@ -105,6 +107,9 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& who
     repositories(outcome);
     lasting_places(outcome);
     if (const auto note = note_of_unsaved_changes(call)) outcome.data["unsaved_changes"] = *note;
+    // Last, for it takes a while in which the user may go on with his files.
+    if (!outcome.failed() && (call.name == "write_file" || call.name == "edit_file"))
+        tell_what_broke(context, resolve_agent_path(ToolArguments(args).text("path")), outcome);
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
     spill_large_reply(call.name, outcome.data);
     return outcome;

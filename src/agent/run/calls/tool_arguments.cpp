@@ -40,12 +40,7 @@ std::string declared_type(const ToolRecord& tool, std::string_view argument) {
 }
 
 std::optional<double> read_number(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    double number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(number))
-        return std::nullopt;
-    return number;
+    return number_in(text.substr(text.starts_with('+')));
 }
 
 std::optional<Json> read_integer(std::string_view text) {

@@ -13,7 +13,6 @@ namespace zizo {
 namespace {
 
 constexpr std::size_t few_tools = 35; // as many as every task is offered
-constexpr std::string_view browser_tools[] = {"delegate_to_browser", "check_browser_task"};
 
 std::string_view name_of(const Json& declaration) {
     const Json* name = member(declaration, "name");

@@ -17,8 +17,6 @@
 
 namespace zizo {
 
-namespace fs = std::filesystem;
-
 namespace {
 
 using Processes = std::vector<pid_t>;

@@ -32,7 +32,7 @@ constexpr Row table[] = {
     {handles_files, // modules of Python
      "calendar ensurepip http.server json.tool py_compile tarfile timeit tokenize venv zipfile"},
     {handles_files,
-     "7za antiword ar aspell base64 bat bsdtar bunzip2 bzip2 catdoc cc cjxl clang code comm composite "
+     "antiword ar aspell base64 bat bsdtar bunzip2 bzip2 catdoc cc cjxl clang code composite "
      "convert cpio csplit csvcut csvgrep csvlook csvstat cwebp dd djpeg dpkg-deb dwebp enca exiftool expand "
      "ffmpeg ffprobe file find flac fmt fold for g++ gcc gedit ghostscript gio gpg gs gunzip gzip "
      "heif-convert hexdump iconv identify img2pdf inkscape install join jpegoptim jpegtran kate lame less "
@@ -45,7 +45,7 @@ constexpr Row table[] = {
     {handles_files | edits_in_place,
      "dos2unix mogrify shred sponge truncate unix2dos"},
     {handles_files | takes_folders,
-     "7z ag mv rgrep rsync zip"},
+     "7z 7za 7zr 7zz ag mv rgrep rsync zip"},
     {handles_files | takes_folders_with_r,
      "chgrp chmod chown cp rm scp"},
     {handles_files | says_no,

@@ -15,8 +15,6 @@
 
 namespace zizo {
 
-namespace fs = std::filesystem;
-
 namespace {
 
 using Commands = std::vector<PlainCommand>;
@@ -50,9 +48,10 @@ struct Sending {
 
 std::optional<Sending> copies_to_host(const PlainCommand& command) {
     auto words = command.arguments;
-    for (std::size_t at = 0; at < words.size(); ++at) // whose value may be a key to get in with
-        if (is_listed(words[at], "-i -o -F -e -P -S --rsh") && at + 1 < words.size())
-            words[at + 1].insert(0, 1, '-');
+    // Whose value may be a key to get in with.
+    const std::string_view options = command.program == "rsync" ? "-e --rsh" : "-i -o -F -P -S";
+    for (std::size_t at = 0; at < words.size(); ++at)
+        if (is_listed(words[at], options) && at + 1 < words.size()) words[at + 1].insert(0, 1, '-');
     std::erase_if(words, [](const std::string& word) { return word.starts_with('-'); });
     if (words.size() < 2 || !is_remote(words.back())) return std::nullopt;
     const std::string host = host_in(words.back());
@@ -97,9 +96,11 @@ std::optional<Sending> sending_by(const PlainCommand& command) {
     if (is_listed(command.program, copies)) return copies_to_host(command);
     if (does(command.program, fetches)) return uploads(command);
     const auto operands = command.operands();
-    if (does(command.program, connects) && !operands.empty())
+    if (does(command.program, connects) && !operands.empty()) {
+        const bool tells_host = operands.front() == command.arguments.front(); // else it may be an option's
         return Sending{command.program == "ssh" ? std::vector<std::string>() : operands,
-                       host_in(operands.front())};
+                       tells_host ? host_in(operands.front()) : ""};
+    }
     if (command.program == "openssl" && command.has_argument("s_client")) return Sending{};
     if (command.program == "git" && std::ranges::any_of(command.arguments, holds_output))
         return Sending{command.arguments, ""};

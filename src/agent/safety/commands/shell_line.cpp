@@ -24,7 +24,6 @@ constexpr int most_braces = 64;
 // While a word is read, these stand for what has a meaning only without quotes.
 constexpr char open_brace = '\1', comma = '\2', close_brace = '\3', word_break = '\4';
 
-constexpr std::string_view ends_of_groups = "} fi done esac";
 constexpr std::string_view blanks = " \t";
 constexpr std::string_view ends_of_a_word = " \t\n;&|()<>";
 

@@ -11,6 +11,7 @@ namespace zizo {
 // Whether a name stands in a list of words: "cp mv rm", or "--del…" for all that begin so.
 bool is_listed(std::string_view name, std::string_view words);
 bool contains_any(std::string_view text, std::string_view words);
+constexpr std::string_view ends_of_groups = "} fi done esac";
 
 // A word as the shell hands it to a program: quotes and escapes are gone, and variables that the line itself
 // or the environment sets have their values.

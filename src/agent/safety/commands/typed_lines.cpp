@@ -19,9 +19,9 @@ std::optional<TypedLines::State> TypedLines::state_of(const std::string& shell) 
     return found == shells_.end() ? std::nullopt : std::optional(found->second);
 }
 
-void TypedLines::add(const std::string& shell, const ReadLine& typed, Enter enter) {
+void TypedLines::add(const std::string& shell, const ReadLine& typed, bool ends_the_line) {
     State state{typed.text(), typed.folder()};
-    if (enter == Enter::pressed) {
+    if (ends_the_line) {
         state = runs_now(typed) ? State{"", typed.runs().folder} : State{typed.text() + "\n", typed.folder()};
     } else if (const std::size_t end = typed.text().rfind('\n'); end != std::string::npos) {
         const ReadLine lines(typed.text().substr(0, end), typed.folder());

@@ -18,11 +18,10 @@ public:
         std::string unfinished; // what it has not run yet
         std::filesystem::path folder;
     };
-    enum class Enter { pressed, not_yet };
 
     std::optional<State> state_of(const std::string& shell) const; // none: nothing was typed
     // Read where the shell stood, and with what it had not run yet.
-    void add(const std::string& shell, const ReadLine& typed, Enter enter);
+    void add(const std::string& shell, const ReadLine& typed, bool ends_the_line);
 
 private:
     mutable std::mutex lock_;

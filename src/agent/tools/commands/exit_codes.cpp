@@ -15,8 +15,6 @@ namespace zizo {
 
 namespace {
 
-constexpr std::string_view ends_of_groups = "} fi done esac";
-
 bool only_looks(const ShellCommand& command) { return zizo::only_looks(as_written(command)); }
 bool works(const ShellCommand* command) { return !command || !only_looks(*command); }
 
@@ -34,8 +32,8 @@ std::vector<const ShellCommand*> piped_into(const std::vector<ShellCommand>& com
     for (; commands[last].fed_by; last = *commands[last].fed_by)
         part.insert(part.begin(), &commands[*commands[last].fed_by]);
     const auto before = std::span(commands).first(last);
-    if (commands[last].fed_by_others)
-        part.insert(part.begin(), std::ranges::all_of(before, only_looks) ? &before.back() : nullptr);
+    const bool are_harmless = !before.empty() && std::ranges::all_of(before, only_looks);
+    if (commands[last].fed_by_others) part.insert(part.begin(), are_harmless ? &before.back() : nullptr);
     return part;
 }
 

@@ -88,8 +88,8 @@ ToolOutcome job_write(BackgroundJob& job, const ToolCallContext& context, const 
     if (!written && !job.is_running()) return tool_error("This job's input is closed.");
     if (!written) return tool_error("could not write to the job: " + written.error().sentence);
 
-    Json result =
-        job_read_result(job, job.wait_output(before, wait_of(arguments, 1500), std::nullopt, context.stop));
+    job.wait_output(before, wait_of(arguments, 1500), std::nullopt, context.stop);
+    Json result = job_read_result(job, job.look(job.read_until()));
     result["sent"] = truncate_ellipsis(input, 80);
     return {.text = fmt::format("sent to {}: {}", job.description.id, truncate_ellipsis(input, 60)),
             .data = std::move(result)};

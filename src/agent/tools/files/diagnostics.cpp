@@ -227,23 +227,17 @@ Report check_file_syntax(const fs::path& path, std::stop_token stop) {
     return check ? check(path, stop) : std::nullopt;
 }
 
-ToolExecutor checked_after(ToolExecutor edit) {
-    return [edit = std::move(edit)](const ToolCallContext& context, const ToolArguments& arguments) {
-        ToolOutcome outcome = edit(context, arguments);
-        if (outcome.failed() || context.changed_again) return outcome;
-        const fs::path path = resolve_agent_path(arguments.text("path"));
-        if (path_within_dir(path, agent_scratch_dir())) return outcome;
-        const Report report = check_file_syntax(path, context.stop);
-        if (!report) return outcome;
-        if (!report->problems.empty()) {
-            const std::string found =
-                fmt::format(" - {} problem(s) found by {}", report->problems.size(), report->checker);
-            outcome.text += found;
-            if (outcome.amount) *outcome.amount += found; // the feed shows that in place of the text
-        }
-        outcome.data["diagnostics"] = diagnostics_note(*report);
-        return outcome;
-    };
+void tell_what_broke(const ToolCallContext& context, const fs::path& edited, ToolOutcome& outcome) {
+    if (context.changed_again || path_within_dir(edited, agent_scratch_dir())) return;
+    const Report report = check_file_syntax(edited, context.stop);
+    if (!report) return;
+    if (!report->problems.empty()) {
+        const std::string found =
+            fmt::format(" - {} problem(s) found by {}", report->problems.size(), report->checker);
+        outcome.text += found;
+        if (outcome.amount) *outcome.amount += found; // the feed shows that in place of the text
+    }
+    outcome.data["diagnostics"] = diagnostics_note(*report);
 }
 
 } // namespace zizo

@@ -20,7 +20,8 @@ struct DiagnosticsReport {
 // none, or when it says nothing useful in time.
 std::optional<DiagnosticsReport> check_file_syntax(const std::filesystem::path& path, std::stop_token stop);
 
-// A tool that changes the file `path`, and then tells the model what it broke. Scratch files are not checked.
-ToolExecutor checked_after(ToolExecutor edit);
+// What the model's edit of a file broke is added to what it is told. Scratch files are not checked.
+void tell_what_broke(const ToolCallContext& context, const std::filesystem::path& edited,
+                     ToolOutcome& outcome);
 
 } // namespace zizo

@@ -2,7 +2,6 @@
 
 #include "agent/state/paths.h"
 #include "agent/tools/files/changed_lines.h"
-#include "agent/tools/files/diagnostics.h"
 #include "agent/tools/files/document_words.h"
 #include "agent/tools/files/how_to_make.h"
 #include "agent/tools/files/snippet.h"
@@ -336,8 +335,8 @@ void add_file_tools(ToolSet& tools) {
         return written.empty() ? tool_error("no path provided")
                                : read_file_tool(resolve_agent_path(written), arguments, context.stop);
     });
-    tools.add("write_file", checked_after(with_path(write_file_tool)));
-    tools.add("edit_file", checked_after(with_path(edit_file_tool, edit_needs)));
+    tools.add("write_file", with_path(write_file_tool));
+    tools.add("edit_file", with_path(edit_file_tool, edit_needs));
     tools.add("delete_file", with_path(delete_file_tool));
     tools.add("list_directory", with_path(list_directory_tool));
 }
