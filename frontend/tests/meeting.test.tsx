@@ -123,6 +123,10 @@ describe("the Pilot bar", () => {
         await userEvent.type(field, "And");
         fail("The server can't be reached.");
         await waitFor(() => expect(field.value).toBe("Sort my photos By year And"));
+
+        program.answers.meeting_assist = () => Promise.reject("The AI is busy right now.");
+        await press("Ask");
+        await waitFor(() => expect(field.value).toBe("Sort my photos By year And"));
     });
 
     test("asks for the agent's approvals, also when it was hidden", async () => {

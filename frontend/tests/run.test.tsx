@@ -623,14 +623,17 @@ test("a job that outlasts its run tells how it has ended", async () => {
     expect(screen.queryByRole("button", { name: "Stop backup" })).toBeNull();
 });
 
-test("a failure is told once, and the way on is still there after a restart", async () => {
+test.each([
+    "Write letters",
+    "Write letters\n\nin blue", // which he has said meanwhile
+])("a failure is told once, and the way on is still there after a restart: %j", async (filed) => {
     await say("Write letters");
     tell("main:1", line.calls("read_file", "Reading names.txt"));
     tell("main:1", { ...line.ends("unfinished"), subject: "the model is gone" });
     const answer = "I stopped before finishing - the model is gone.\n\n- updated plan";
     await finish("main:1", answer);
     program.answers.get_conversation_messages = () => [
-        { id: "1", role: "user", content: "Write letters", created_at: "" },
+        { id: "1", role: "user", content: filed, created_at: "" },
         { id: "2", role: "assistant", content: answer, created_at: "" },
     ];
     for (let start = 0; start < 2; ++start) {

@@ -50,8 +50,11 @@ void add_bar_commands(CommandTable& table, Services& services) {
             command("copilot_hide", Runs::in_order, {}, bar, &PilotBar::copilot_hide_window),
             command("copilot_resize", Runs::in_order, {"width", "height"}, bar, &PilotBar::copilot_resize),
             command("copilot_focus", Runs::in_order, {}, bar, &PilotBar::copilot_focus),
-            command("copilot_insert", Runs::on_workers, {"text", "mode"}, insertion,
-                    &PilotInsertion::copilot_insert),
+            command("copilot_insert", Runs::on_workers, {"text", "mode"},
+                    [&](const std::string& text, const std::string& mode, std::stop_token stop) {
+                        const auto writing = services.users_desktop.write_for_user();
+                        return insertion.copilot_insert(text, mode, std::move(stop));
+                    }),
             command("copilot_insert_cancel", Runs::at_once, {}, insertion,
                     &PilotInsertion::copilot_insert_cancel),
             command("copilot_agent_run", Runs::on_workers, {"task", "project"}, services, &run_for_bar),

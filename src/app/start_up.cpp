@@ -174,8 +174,9 @@ Result<> set_up(Services& services) {
         for (const auto& [id, pressed] : shortcut_actions(services))
             services.shortcuts.set_up(id, pressed);
         remember_version();
-        if (const auto folder = app_data_dir()) remove_unfinished_files(*folder);
         finish_interrupted_writes();
+        if (const auto folder = app_data_dir())
+            remove_unfinished_files(*folder); // which that may have needed
     });
     serve_peers(services);
     services.workers.run([](std::stop_token) { end_abandoned_commands(); });

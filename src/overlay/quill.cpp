@@ -69,7 +69,7 @@ Result<TakenText> Quill::take_from(const DesktopWindow& window, const std::stop_
     // Terminals get no key at all: some turn even Ctrl+Shift+C into an interrupt.
     TakenText taken = is_own_terminal(window.id) ? TakenText{desktop_.clipboard.selected_in(window.id)}
                                                  : TRY(selection_.take(window, stop));
-    if (taken.text.empty())
+    if (is_blank(taken.text))
         return fail(
             fmt::format("No text found. Click into the text you are writing, or select some, then press {}.",
                         shortcut_display(shortcut_combo("quill"))));

@@ -167,12 +167,12 @@ Result<> QuillLines::mend_words(std::string_view line, std::string_view mended) 
     };
     for (const auto& [differs, old, text] : in_pieces(line, mended)) {
         const auto found = old.empty() ? Result<std::size_t>(0) : find(old);
-        bool has_things = false;
-        if (found && *found > 0 && differs) { // with a letter more, which tells a mention apart
-            TRY(copy_ahead(*found + 1, to_hear_));
-            has_things = hands_.last_copy().has_things;
-        }
+        const bool is_looked_at = found && *found > 0 && differs;
+        // With a letter more, which tells a mention apart.
+        const auto ahead = is_looked_at ? copy_ahead(*found + 1, to_hear_) : std::string();
+        const bool has_things = is_looked_at && hands_.last_copy().has_things;
         (void)hands_.clipboard.set_content(users_copy_);
+        TRY(ahead);
         const std::size_t keys = TRY(found);
         if (keys == 0 && !old.empty()) return fail(std::string(not_all_replaced));
         TRY(has_gone_undisturbed());

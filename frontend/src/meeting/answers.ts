@@ -64,15 +64,21 @@ export const followAnswers = () => [
     }),
 ];
 
-export async function assist(action: AssistAction, question?: string, includeScreen?: boolean) {
+// Returns whether it has failed, and whoever has asked is still there.
+export async function assist(
+    action: AssistAction,
+    question?: string,
+    includeScreen?: boolean,
+): Promise<boolean> {
     // A key that is pressed twice means it once.
-    if (!question && answers.get().some((answer) => answer.writing && answer.action === action)) return;
+    if (!question && answers.get().some((answer) => answer.writing && answer.action === action)) return false;
     const requestId = `r${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
     add({ id: requestId, action, question: question ?? null, text: "", at_ms: Date.now(), writing: true });
     const end = await invoke("meeting_assist", { action, question, includeScreen, requestId }).catch(
         (failure) => ({ failure: sentence(failure) }),
     );
     changeAnswer(requestId, () => ({ ...end, writing: false }));
+    return "failure" in end && answers.get().some(({ id }) => id === requestId);
 }
 
 // An answer that begins with "**Say:**" has a sentence to be spoken as it stands, and perhaps hints below it.

@@ -1,4 +1,4 @@
-import { type ComponentProps, useEffect, useRef, useState } from "react";
+import { type ComponentProps, type FocusEvent, useEffect, useRef, useState } from "react";
 
 import { useEvent } from "../native/use-event";
 import { Field } from "./controls";
@@ -29,18 +29,21 @@ function useDraft(value: string, onFinish: (text: string) => void) {
     useEffect(() => () => finish.current(), []);
     useEvent("closing", () => finish.current());
     const type = (now: string) => setText((typed.current = now));
-    return { text, type, finish: () => finish.current() };
+    // He has not left it when he only looks something up in another program.
+    const leave = ({ currentTarget }: FocusEvent) =>
+        document.activeElement !== currentTarget && finish.current();
+    return { text, type, leave, finish: () => finish.current() };
 }
 
 // It holds with Enter, or when the user goes on to something else.
 export function DraftField({ value, onFinish, ...rest }: DraftFieldProps) {
-    const { text, type, finish } = useDraft(value, onFinish);
+    const { text, type, leave, finish } = useDraft(value, onFinish);
     return (
         <Field
             {...rest}
             value={text}
             onChange={type}
-            onBlur={finish}
+            onBlur={leave}
             onKeyDown={(event) => event.key === "Enter" && finish()}
         />
     );
@@ -54,7 +57,7 @@ interface DraftTextProps extends Labelled {
 
 // The same for several lines: Enter begins a new one.
 export function DraftText({ value, placeholder, label, onFinish }: DraftTextProps) {
-    const { text, type, finish } = useDraft(value, onFinish);
+    const { text, type, leave } = useDraft(value, onFinish);
     return (
         <textarea
             className="field"
@@ -63,7 +66,7 @@ export function DraftText({ value, placeholder, label, onFinish }: DraftTextProp
             placeholder={placeholder}
             value={text}
             onChange={(event) => type(event.currentTarget.value)}
-            onBlur={finish}
+            onBlur={leave}
             {...useLabel(label)}
         />
     );

@@ -12,7 +12,13 @@ void UsersDesktop::note_unsent_text(std::string_view window, bool waits) {
         unsent_texts_.erase(text);
 }
 
+std::shared_ptr<void> UsersDesktop::write_for_user() {
+    ++written_for_user_;
+    return {this, [this](void*) { --written_for_user_; }};
+}
+
 bool UsersDesktop::is_user_writing_to_us() {
+    if (written_for_user_ > 0) return true;
     const std::lock_guard held(lock_);
     return std::ranges::any_of(unsent_texts_, [&](const auto& text) {
         return clock_.steady_now() - text.second < DesktopHistory::work_lasts;

@@ -4,7 +4,9 @@
 #include "desktop/screen_context.h"
 #include "desktop/shared_desktop.h"
 
+#include <atomic>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -27,6 +29,8 @@ public:
     // Told by each of our pages: a field in it has the keyboard, and a text that the user has not sent. Until
     // he does, or has left it alone for a minute, he counts as writing.
     void note_unsent_text(std::string_view window, bool waits);
+    // He also does while we write for him in his window, until this goes.
+    std::shared_ptr<void> write_for_user();
 
     std::shared_ptr<void> keep_history() override { return parts_.activity.keep_history(); }
     DesktopHistory history() override { return parts_.activity.history(); }
@@ -46,6 +50,7 @@ private:
     std::mutex lock_;
     std::map<std::string, std::chrono::steady_clock::time_point, std::less<>>
         unsent_texts_; // by their windows, with the time of their last change
+    std::atomic<int> written_for_user_ = 0;
 };
 
 } // namespace zizo

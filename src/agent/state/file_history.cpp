@@ -236,8 +236,10 @@ void FileHistory::forget(const fs::path& call, const std::set<std::uint64_t>& un
 void FileHistory::remove_old_folders() const {
     const std::lock_guard held(jobs_lock_);
     for (const fs::path& folder : entries_of(folder_)) {
-        if (std::ranges::any_of(jobs_, [&](const Kept& job) { return job.keeper->copies() == folder; }))
-            continue;
+        const auto is_in_use = [&](const Kept& job) {
+            return job.keeper->copies().filename().native().starts_with(folder.filename().native());
+        };
+        if (std::ranges::any_of(jobs_, is_in_use)) continue;
         std::error_code unknown;
         const auto longest = folder.filename() == taken_back ? kept_for_the_user : kept_for;
         // A folder's time is that of the last call that came or went.

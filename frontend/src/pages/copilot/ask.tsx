@@ -32,20 +32,23 @@ export function Ask({ page, onPageUsed }: AskProps) {
     useEffect(() => field.current!.focus(), [page]);
     const wanted = text.trim();
     const hasPage = page && Object.values(page).some(Boolean); // a call may be handed over without one
+    const typeAgain = (left: string, given: string | null) => {
+        const all = [left, typed().text].join("\n").trim();
+        if (left) write({ text: all.replaceAll("\n", " "), project: given }); // the field has one line
+    };
     const ask = (event: FormEvent) => {
         event.preventDefault();
         if (!wanted) return;
-        void assist("ask", hasPage ? wanted + about(page) : wanted);
+        void assist("ask", hasPage ? wanted + about(page) : wanted).then((hasFailed) =>
+            typeAgain(hasFailed ? wanted : "", project),
+        );
         onPageUsed();
         write(nothing);
     };
     const type = (now: string) => write({ text: now, project: text ? project : activeProject.get() });
     const handOver = () => {
         const given = wanted ? project : activeProject.get();
-        void giveTask(wanted, given).then((left) => {
-            const all = [left, typed().text].join("\n").trim();
-            if (left) write({ text: all.replaceAll("\n", " "), project: given }); // the field has one line
-        });
+        void giveTask(wanted, given).then((left) => typeAgain(left, given));
         write(nothing);
     };
     return (

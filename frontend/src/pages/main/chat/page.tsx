@@ -1,6 +1,14 @@
 import "./chat.css";
 
-import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import {
+    type DragEvent,
+    type MouseEvent,
+    type RefObject,
+    useEffect,
+    useLayoutEffect,
+    useRef,
+    useState,
+} from "react";
 
 import { useEvent } from "../../../native/use-event";
 import { Button } from "../../../ui/button";
@@ -20,6 +28,9 @@ import { useSaved } from "./saved";
 import { Starts } from "./starts";
 import { turnsAtTheEnd, TurnView } from "./turn";
 import { Welcome } from "./welcome";
+
+// A dragged text belongs to the field: if it were taken here, its own program would delete it.
+const takeFiles = (event: DragEvent) => event.dataTransfer.types.includes("Files") && event.preventDefault();
 
 function Loading({ conversation }: { conversation: Conversation }) {
     const loading = conversation.loading.use();
@@ -131,11 +142,7 @@ export function ChatPage({ tab }: { tab: Tab }) {
     }, [last, shown]);
 
     return (
-        <div
-            className="talk"
-            onDragOver={(event) => event.preventDefault()}
-            onDrop={(event) => event.preventDefault()}
-        >
+        <div className="talk" onDragOver={takeFiles} onDrop={takeFiles}>
             <div className="scroll">
                 <div className="measure" ref={list} aria-live="polite">
                     <Loading conversation={conversation} />

@@ -145,13 +145,15 @@ const useQuestion = typedText("");
 function Foot() {
     const { live } = status.use();
     const [first, others] = useAssistKeys();
-    const [text, setText] = useQuestion();
+    const [text, setText, typed] = useQuestion();
     const [withScreen, setWithScreen] = useState(false);
     const wanted = text.trim();
     const ask = (event: FormEvent) => {
         event.preventDefault();
         if (!wanted) return;
-        void assist("ask", wanted, withScreen);
+        void assist("ask", wanted, withScreen).then(
+            (hasFailed) => hasFailed && setText(`${wanted} ${typed()}`.trim()),
+        );
         setText("");
     };
     const note = () =>

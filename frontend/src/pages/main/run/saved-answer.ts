@@ -11,6 +11,12 @@ async function unopened(): Promise<string[]> {
     return newest.map(({ id }) => id).filter((id) => !openTabs().some(({ subject }) => subject === id));
 }
 
+// Whether the history has this task there. What the user added while it worked stands behind it.
+export function isRequestFor(task: string, request: string): boolean {
+    const said = asked(request).text.trim();
+    return said === task.trim() || said.startsWith(`${task.trim()}\n\n`);
+}
+
 // The answer to a task whose caller is gone: the program puts it into the user's history.
 export async function savedAnswer(
     source: string,
@@ -22,7 +28,7 @@ export async function savedAnswer(
         for (const id of conversation ? [conversation] : await unopened()) {
             const messages = await invoke("get_conversation_messages", { id, limit: 10 });
             const at = messages
-                .map(({ role, content }) => role === "user" && task.startsWith(asked(content).text.trim()))
+                .map(({ role, content }) => role === "user" && isRequestFor(task, content))
                 .lastIndexOf(true);
             const answer = at >= 0 && messages.slice(at).find(({ role }) => role === "assistant");
             if (answer) return { text: answer.content, conversation_id: id };

@@ -82,7 +82,7 @@ export function goOn(conversation: Conversation, tab: number, isKnown: boolean) 
     const ask = agentIn(projectOf(tab), isKnown);
     if (isFiled && isKnown) return void giveTask(conversation, tab, "continue", { ask });
     if (!isKnown && files.length > 0) {
-        draft.set(request!);
+        if (!draft.get().startsWith(request!)) draft.set([request, draft.get()].filter(Boolean).join("\n\n"));
         return tell(`Attach ${files.join(", ")} again.`);
     }
     // It stands there once, as it will in the history.

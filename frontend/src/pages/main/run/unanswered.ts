@@ -1,4 +1,3 @@
-import { asked } from "../../../content/asked";
 import type { ChatReply } from "../../../native/records";
 import { ended, newRun, type Run, type Step, type Told } from "../../../run/run";
 import { unread } from "../../../run/runs";
@@ -6,6 +5,7 @@ import { keepText, keptText } from "../../../ui/kept-text";
 import { Store } from "../../../ui/store";
 import type { Conversation } from "../chat/conversation";
 import { changeTab, openTabs, runOf, watchTabs } from "../tabs";
+import { isRequestFor } from "./saved-answer";
 
 // A task that has no answer yet. The history learns of it only at its end, so this is all that its tab has of it
 // when the program was ended in between.
@@ -95,7 +95,7 @@ function restoreRun(conversation: Conversation, tab: number, run: Run, request: 
         stopWatching();
         const turns = conversation.turns.get();
         const last = turns.at(-1);
-        if (!last || last.run || asked(last.request ?? "").text.trim() !== request) return forget(tab); // it went on elsewhere
+        if (!last || last.run || !isRequestFor(request, last.request ?? "")) return forget(tab); // it went on elsewhere
         conversation.turns.set([...turns.slice(0, -1), { ...last, run: new Store(run) }]);
         forgetWithNextTurn(conversation, tab);
     };

@@ -88,11 +88,14 @@ async function newerInTheFeed(): Promise<string | undefined> {
 
 export async function check(how: "manual" | "automatic") {
     if (update.get().phase === "checking" || isUnderWay(update.get())) return;
-    change({ phase: "checking", error: undefined, errorFrom: undefined });
+    // An offer stays where it is: the focus that leads to a check may have come with a click on it.
+    const isOffered = how === "automatic" && update.get().phase === "available";
+    if (!isOffered) change({ phase: "checking", error: undefined, errorFrom: undefined });
     lastCheck = Date.now();
     if (!update.get().installKind) change({ installKind: await invoke("install_kind").catch(() => "") });
     try {
         const offer = await invoke("plugin:updater|check");
+        if (isUnderWay(update.get())) return; // he has taken it meanwhile
         held = offer !== null;
         const notes = offer?.notes.trim() || undefined;
         change({
@@ -103,6 +106,7 @@ export async function check(how: "manual" | "automatic") {
         });
     } catch (failure) {
         const version = await newerInTheFeed();
+        if (isUnderWay(update.get())) return;
         if (version) change({ phase: "available", version, notes: undefined, manualOnly: true });
         else if (how === "manual") change({ phase: "error", errorFrom: "check", error: reason(failure) });
         else change({ phase: held ? "available" : "idle" });
