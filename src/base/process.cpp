@@ -452,7 +452,6 @@ Result<FinishedProcess> run_process(const ProcessSpec& spec, const RunLimits& li
     if (exchange.carry_on_until([&] { return exchange.output.ended(); }, time_after(limits.output_grace)))
         exchange.carry_on_until([&] { return exchange.error.ended(); }, time_after(limits.error_grace));
     finished.output_held_open = !exchange.output.ended() && !exchange.was_stopped;
-    finished.error_held_open = !exchange.error.ended() && !exchange.was_stopped;
     finished.output = exchange.output.take();
     finished.error = exchange.error.take();
     return finished;

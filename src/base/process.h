@@ -44,7 +44,7 @@ struct FinishedProcess {
     int exit_code = 0; // a death by signal is 128 and its number, never 0
     BoundedOutput output, error;
     // A process that it left behind still holds the pipe; we did not wait for it.
-    bool output_held_open = false, error_held_open = false;
+    bool output_held_open = false;
     bool succeeded() const { return end == End::exited && exit_code == 0; }
 };
 

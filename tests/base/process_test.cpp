@@ -125,7 +125,7 @@ TEST(RunningAProgram, LetsWhatItLeftBehindGoOnWriting) {
          .folder = folder.path()},
         {.limit = 1h, .output_grace = 1ms, .error_grace = 1ms});
     ASSERT_TRUE(finished);
-    EXPECT_TRUE(finished->output_held_open && finished->error_held_open);
+    EXPECT_TRUE(finished->output_held_open);
     ASSERT_TRUE(create_file(folder / "go"));
     EXPECT_TRUE(eventually([&] { return is_there(folder / "wrote"); }));
 }
