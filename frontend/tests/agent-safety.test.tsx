@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
@@ -39,6 +39,7 @@ test("a rule holds when it is finished, also by leaving, and goes when it is emp
     await show();
     const [first, second] = screen.getAllByLabelText("Rule");
     await user.type(first!, "*");
+    fireEvent.blur(first!); // he looks something up in another program
     expect(stored.deny).toEqual(["a", "b"]);
     await user.clear(second!);
     expect(stored.deny).toEqual(["a*", "b"]);

@@ -140,6 +140,16 @@ test.each([
     expect(program.called("plugin:updater|download_and_install")).toEqual([]);
 });
 
+test("an offer stays in its place while the window that gets the focus looks again", async () => {
+    await start();
+    program.answers["plugin:updater|check"] = () => new Promise(() => {});
+    await pass(11 * minutes);
+    fireEvent.focus(window);
+    await pass();
+    expect(checks()).toBe(2);
+    expect(banner()!.textContent).toContain("Update & restart");
+});
+
 test("a package is left to the package manager", async () => {
     program.answers.install_kind = () => "package";
     await start();

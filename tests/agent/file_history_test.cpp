@@ -336,8 +336,8 @@ TEST_F(FileHistoryOfAgent, ForgetsRunsAfterThreeDays) {
     write("a.txt", "one", "old");
     fs::last_write_time(home / "undo/old", fs::file_time_type::clock::from_sys(clock.now() - 73h));
     write("a.txt", "two", "new");
-    EXPECT_TRUE(fs::exists(home / "undo/old")); // only when the program has started anew
-    start_program();
+    EXPECT_TRUE(fs::exists(home / "undo/old")); // it looks once a day
+    clock.advance(25h);
     write("a.txt", "three", "new");
     EXPECT_FALSE(fs::exists(home / "undo/old"));
     EXPECT_TRUE(fs::exists(home / "undo/new"));

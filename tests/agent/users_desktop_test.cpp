@@ -35,6 +35,13 @@ TEST_F(TheUsersDesktop, HasAUserWhoRestsWhenHeHasLetGoOfTheMouse) {
     EXPECT_FALSE(desktop.has_user_rested(600ms));
 }
 
+TEST_F(TheUsersDesktop, HasAUserWhoWritesWhileWeDoSoForHim) {
+    auto writing = desktop.write_for_user();
+    EXPECT_TRUE(desktop.is_user_writing_to_us());
+    writing.reset();
+    EXPECT_FALSE(desktop.is_user_writing_to_us());
+}
+
 TEST_F(TheUsersDesktop, HasAUserWhoWritesToUsUntilHeHasSentItOrLeftItAlone) {
     for (const bool is_sent : {true, false}) {
         desktop.note_unsent_text("main", true);

@@ -195,6 +195,14 @@ TEST_F(TheWorkingBanner, AsksWhateverIsChosenForItAndGoesWithTheAnswer) {
     banner.show_question(true);
     banner.show_question(false);
     EXPECT_TRUE(is_visible());
+
+    banner.shield_end_run("main:1");
+    EXPECT_FALSE(is_visible());
+    banner.shield_begin_run("main:2", "Listen");
+    banner.show_question(true);
+    banner.shield_show_microphone("main:2");
+    banner.show_question(false);
+    EXPECT_TRUE(is_visible()) << "it has come for more than the question";
 }
 
 TEST_F(TheWorkingBanner, StandsWhereTheUserWantsItAsLongAsThereIsAMonitor) {

@@ -47,16 +47,19 @@ std::optional<std::string> address_in_code(std::string_view code) {
     return address_in(code.substr(0, code.find_first_of(" \t\n'\"`)>")));
 }
 
-// "curl -O example.org/a.sh", "aria2c magnet:…": such a program takes much without "https://".
+// "curl -o a.sh example.org/a.sh", "aria2c magnet:…": such a program takes much without "https://".
 std::optional<std::string> fetched_by(const PlainCommand& command) {
     const auto names = command.operands();
-    const auto is_here = [](const std::string& name) {
+    if (!does(command.program, fetches) || names.empty()) return std::nullopt;
+    std::string found = command.program;
+    for (const std::string& name : names) {
         const auto url = parse_url(name.contains("://") ? name : "http://" + name);
-        return url && url->is_this_machine();
-    };
-    if (!does(command.program, fetches) || names.empty() || std::ranges::any_of(names, is_here))
-        return std::nullopt;
-    return names.back();
+        if (url && url->is_this_machine()) return std::nullopt;
+        // Others may belong to an option: a file, or a password, which nobody shall note.
+        const bool may_be_host = url && url->host.contains('.') && !url->host.starts_with('.');
+        if (may_be_host && (found == command.program || name.contains('/'))) found = url->text;
+    }
+    return found;
 }
 
 std::optional<std::string> address_named_by(const PlainCommand& command) {

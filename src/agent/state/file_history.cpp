@@ -236,6 +236,7 @@ void FileHistory::forget(const fs::path& call, const std::set<std::uint64_t>& un
 void FileHistory::remove_old_folders() const {
     const std::lock_guard held(jobs_lock_);
     for (const fs::path& folder : entries_of(folder_)) {
+        // A job writes into "call-…", and what is taken over from it lies in "call-…-taken".
         const auto is_in_use = [&](const Kept& job) {
             return job.keeper->copies().filename().native().starts_with(folder.filename().native());
         };
