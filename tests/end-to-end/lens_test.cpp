@@ -161,8 +161,9 @@ TEST_F(LensOnTheDesktop, AsksForApprovalWithoutTakingAHalfTypedText) {
     EXPECT_THAT(lens().text(".told"), HasSubstr("and be brief"));
     EXPECT_FALSE(is_there(program->home() / "note"));
 
+    // What he has said takes the first question away, and the model asks anew.
     lens().wait_until(
-        "!(document.querySelector('.question .lit')?.click() ?? document.querySelector('.question'))");
+        "(document.querySelector('.question .lit')?.click(), !!document.querySelector('.answer'))");
     EXPECT_THAT(lens().text(".answer"), HasSubstr("Written."));
     EXPECT_TRUE(is_there(program->home() / "note"));
     EXPECT_THAT(model.requests().at(1).dump(), HasSubstr("and be brief"));
