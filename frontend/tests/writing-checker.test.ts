@@ -143,6 +143,7 @@ test.each([
     ["It is a honour to know frobnix, my neighbour, and i dont say that often.", "It is an honour to know frobnix, my neighbour, and I don't say that often."],
     ["let me know if you recieved teh parcel\nfrom monday on i work at home", "let me know if you received the parcel\nfrom Monday on I work at home"],
     ["@Tom did you recieve teh invoice\n#general is definately right", "@Tom did you receive the invoice\n#general is definitely right"],
+    ["Hi Priya,\nI recieved the parcel, thanks.\nBest,\nOnur", "Hi Priya,\nI received the parcel, thanks.\nBest,\nOnur"],
     ["bring teh cake;\nif i see teh others, i say so", "bring the cake;\nif I see the others, I say so"],
 ])('"Fix" mends the sure mistakes in %j', async (text, mended) => {
     expect(await fixedUnseen(text)).toBe(mended);

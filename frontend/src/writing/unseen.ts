@@ -4,8 +4,8 @@ import type { Issue } from "./issue";
 import { isMasked } from "./mask";
 import { anyOf, setOf } from "./rules/rule";
 import { isOtherEnglish } from "./slip";
-import { opensSentence, type UnknownWord, wordPattern } from "./spelling";
-import { isAllCapitals, isCapitalized } from "./text";
+import { type UnknownWord, wordPattern } from "./spelling";
+import { isCapitalized } from "./text";
 
 const fewestWords = 8; // that tell their language: around a line with less, the text has to be English too
 const around = 250; // characters to either side
@@ -54,15 +54,14 @@ export function autocorrectOnlyInProse(
     const isStrange = (word: string, offset: number) => {
         if (everydayWords.has(word.toLowerCase())) return false;
         if (word.length > 2) return unexplained.has(offset) && !isOtherEnglish(word);
-        const isName = isAllCapitals(word) || (isCapitalized(word) && !opensSentence(text, offset));
-        return !isName && !isMasked({ offset, length: word.length }, text);
+        return !isMasked({ offset, length: word.length }, text);
     };
     const wordsBetween = (start: number, end: number): Words => {
         const counts = { all: 0, strange: 0 };
         for (const { 0: word, index } of text.slice(start, end).matchAll(wordPattern)) {
-            if (isStrange(word, start + index)) ++counts.strange;
-            else if (isCapitalized(word)) continue; // a name tells nothing
+            if (isCapitalized(word)) continue; // a name tells nothing, known or not
             ++counts.all;
+            if (isStrange(word, start + index)) ++counts.strange;
         }
         return counts;
     };
