@@ -16,13 +16,57 @@ namespace {
 
 constexpr Milliseconds slowest_manager = 1s;
 
-// Whether it would arrive as it is, and go nowhere else.
-bool can_be_typed(std::string_view text, const TextKeys& keys) {
+// Whether it would arrive as it is, and go nowhere else. Where nobody can tell whether a page indents by
+// itself, the text does.
+bool can_be_typed(std::string_view text, const TextKeys& keys, bool tells_indents) {
     if (keys.is_editor || keys.completes || keys.meaning == TextKeys::Meaning::unknown) return false;
-    return keys.meaning != TextKeys::Meaning::text || !text.contains('\n') || !keys.line_break.empty();
+    if (keys.meaning != TextKeys::Meaning::text || !text.contains('\n')) return true;
+    const auto is_indented = [](std::string_view line) {
+        return line.starts_with(' ') || line.starts_with('\t');
+    };
+    return !keys.line_break.empty() &&
+           (keys.is_document || tells_indents || std::ranges::none_of(split(text, "\n"), is_indented));
 }
 
 } // namespace
+
+// Where one writes, as the program tells it.
+class PilotInsertion::Caret {
+public:
+    Caret(std::unique_ptr<FieldText> field, std::stop_token stop)
+        : field_(std::move(field)), stop_(std::move(stop)) {
+        line_ = find().first;
+    }
+    bool is_told() const { return line_ >= 0; }
+
+    // In the next line, as soon as that is told. The indent is selected then.
+    bool comes_behind_indent() {
+        constexpr Milliseconds time_to_tell = 300ms, between_looks = 10ms;
+        if (!is_told()) return false;
+        ++line_;
+        for (auto waited = 0ms; waited < time_to_tell; waited += between_looks) {
+            const auto& [number, line] = find();
+            if (number >= line_)
+                return *line.caret > 0 && line.text.find_first_not_of(" \t") >= *line.caret &&
+                       field_->select(line, 0, *line.caret, stop_);
+            system_clock().sleep(between_looks, stop_);
+        }
+        return false;
+    }
+
+private:
+    std::pair<std::ptrdiff_t, FieldText::Line> find() {
+        const auto lines = field_ ? field_->lines(stop_) : std::vector<FieldText::Line>();
+        const auto found =
+            std::ranges::find_if(lines, [](const auto& line) { return line.caret.has_value(); });
+        if (found == lines.end()) return {-1, {}};
+        return {found - lines.begin(), *found};
+    }
+
+    std::unique_ptr<FieldText> field_;
+    std::stop_token stop_;
+    std::ptrdiff_t line_ = -1; // its number
+};
 
 Result<PilotInsertion::Inserted>
 PilotInsertion::copilot_insert(const std::string& text, const std::string& mode, std::stop_token stop) {
@@ -49,8 +93,9 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     // The line end behind a command would run it, which is for the user to do.
     if (keys.may_run_lines()) fitting = std::string(trim_end(fitting));
     const SeenText seen(screen_, windows_, target, keys, fitting, stop);
-    if (by_keys && can_be_typed(fitting, keys)) {
-        if (!TRY(type(target, fitting, keys, stop)).completed) return Inserted{false};
+    Caret caret(by_keys && !keys.is_document ? field_text_in(window, stop) : nullptr, stop);
+    if (by_keys && can_be_typed(fitting, keys, caret.is_told())) {
+        if (!TRY(type(target, fitting, keys, caret, stop)).completed) return Inserted{false};
     } else {
         TRY(keyboard_.paste_or_type(fitting, stop));
     }
@@ -59,7 +104,8 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
 }
 
 Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::string_view text,
-                                                      const TextKeys& keys, const std::stop_token& stop) {
+                                                      const TextKeys& keys, Caret& caret,
+                                                      const std::stop_token& stop) {
     if (keys.meaning == TextKeys::Meaning::editor_commands)
         return fail("This editor takes keys for commands - copy the text and paste it there yourself.");
     if (keys.meaning == TextKeys::Meaning::shell_commands && text.contains('\n'))
@@ -84,26 +130,12 @@ Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::stri
         if (!typed) return fail("Your app has stopped taking the text - see how far it came.");
         system_clock().sleep(3ms + (character == U' ' ? some(25, 70) : some(12, 45)), stop);
         const std::u32string_view rest = std::u32string_view(characters).substr(at + 1);
-        if (character == U'\n' && !rest.empty() && !keys.is_document &&
-            TRY(indents_by_itself(target, stop))) {
+        if (character == U'\n' && !rest.empty() && caret.comes_behind_indent()) {
             TRY(keyboard_.paste_text(from_characters(rest), stop));
             break;
         }
     }
     return Inserted{true};
-}
-
-// What it has put in front of the new line is selected then, and goes with the next letter.
-Result<bool> PilotInsertion::indents_by_itself(WindowId target, const std::stop_token& stop) {
-    constexpr Milliseconds time_to_tell = 60ms, between_looks = 10ms;
-    TRY(keyboard_.press_key_combo("shift+home", target));
-    const auto field = field_text_in(windows_.describe(target), stop);
-    for (auto waited = 0ms; field && waited < time_to_tell; waited += between_looks) {
-        const auto is_selected = [](const FieldText::Line& line) { return line.to > 0; };
-        if (std::ranges::any_of(field->lines(stop), is_selected)) return true;
-        system_clock().sleep(between_looks, stop);
-    }
-    return false;
 }
 
 Result<> PilotInsertion::type_character(WindowId target, char32_t character, const TextKeys& keys,

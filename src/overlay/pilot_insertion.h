@@ -27,11 +27,11 @@ public:
     void copilot_insert_cancel() { cancelled_ = true; }
 
 private:
+    class Caret;
     Result<Inserted> insert(WindowId target, const std::string& text, bool by_keys,
                             const std::stop_token& stop);
-    Result<Inserted> type(WindowId target, std::string_view text, const TextKeys& keys,
+    Result<Inserted> type(WindowId target, std::string_view text, const TextKeys& keys, Caret& caret,
                           const std::stop_token& stop);
-    Result<bool> indents_by_itself(WindowId target, const std::stop_token& stop);
     Result<> type_character(WindowId target, char32_t character, const TextKeys& keys,
                             const std::stop_token& stop);
 

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -19,10 +20,12 @@ public:
                      to = 0; // in the element that its line stands in; for one of a link, all of that
     };
     struct Line {
-        std::string text;             // with plain blanks
-        std::size_t from = 0, to = 0; // what of it is selected, in characters
+        std::string text;                   // with plain blanks
+        std::size_t from = 0, to = 0;       // what of it is selected, in characters
+        std::optional<std::size_t> caret{}; // where one writes in it, if that is here
         ElementReference element{};
         std::vector<Letter> letters{};
+        std::int32_t end = 0; // in the element
         // By another paragraph within the same element: what is selected up to there takes the line end
         // along.
         bool is_ended_by_part = false;

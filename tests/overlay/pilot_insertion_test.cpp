@@ -1,4 +1,5 @@
 #include "overlay/pilot_insertion.h"
+#include "platform/field_text.h"
 #include "support/accessible_desktop.h"
 #include "support/hands.h"
 
@@ -84,15 +85,29 @@ TEST_F(PilotInsertionAtWork, KeepsTheIndentationWhereAPageIndentsByItself) {
         << browser.title();
 }
 
-TEST_F(PilotInsertionAtWork, TypesIndentedTextIntoAPageThatLeavesItAsItIs) {
+TEST_F(PilotInsertionAtWork, TypesIndentedTextBehindTheUsersOwnWhereAPageLeavesItAsItIs) {
     ASSERT_TRUE(create_file(folder / "page.html", R"-(<title>Loading</title>
-        <textarea rows="20" autofocus onfocus="document.title = 'Ready'" onpaste="window.isPasted = true"
+        <textarea rows="20" onfocus="document.title = 'Ready'" onpaste="window.isPasted = true"
                   oninput="document.title = (window.isPasted ? 'Pasted:' : 'Typed:') +
-                                            value.replaceAll('\n', '|').replaceAll(' ', '·')"></textarea>)-"));
-    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Ready");
-    ASSERT_TRUE(insert("- tea\n  - green\n\n  - black\n- milk", "type"));
-    EXPECT_TRUE(eventually([&] { return browser.title() == "Typed:-·tea|··-·green||··-·black|-·milk"; }))
-        << browser.title();
+                                            value.replaceAll('\n', '|').replaceAll(' ', '·')">Buy:</textarea>
+        <script>
+            const field = document.querySelector("textarea");
+            field.setSelectionRange(4, 4);
+            field.focus();
+        </script>)-"));
+    const std::string page = "file://" + (folder / "page.html").string();
+    for (const auto& start : {browser_with(folder, page), firefox_with(folder, {page})}) {
+        const OpenProgram browser(start, "Ready");
+        ASSERT_TRUE(eventually([&] { // Firefox turns to its address first
+            const auto field = field_text_in(hands.windows->describe(browser.window()));
+            const auto lines = field ? field->lines() : std::vector<FieldText::Line>();
+            return !lines.empty() && lines.front().text == "Buy:";
+        }));
+        ASSERT_TRUE(insert("\n- tea\n  - green\n\n  - black\n- milk", "type"));
+        EXPECT_TRUE(eventually([&] {
+            return browser.title().starts_with("Typed:Buy:|-·tea|··-·green||··-·black|-·milk");
+        })) << browser.title();
+    }
 }
 
 // A browser fetches what is pasted in each of these cases.

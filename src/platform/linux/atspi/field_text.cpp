@@ -25,6 +25,7 @@ struct Part {
     std::string display{}; // none: it stands as it is in the text of the one around it
     std::u32string text{};
     TextRange selected{};
+    std::int64_t caret = -1; // it isn't here
     std::list<Part> parts{};
 };
 
@@ -47,9 +48,12 @@ public:
     void add(const Part& part) {
         begin_line(part);
         add_letters(part, nullptr);
-        end_line(part);
+        end_line(part, std::int32_t(part.text.size()));
     }
-    std::vector<FieldText::Line> lines;
+    std::vector<FieldText::Line> lines() && {
+        if (caret_) lines_[caret_->first].caret = caret_->second;
+        return std::move(lines_);
+    }
 
 private:
     // In a line of another element all of it has one place there, which is that of `holder`.
@@ -59,7 +63,7 @@ private:
         std::size_t next = inner.size() - std::min(count_embedded(part), inner.size());
         std::int32_t at = -1;
         for (const char32_t character : part.text) {
-            ++at;
+            note_caret(part, ++at);
             const FieldText::Letter letter = holder ? *holder : FieldText::Letter{at, at + 1};
             if (character == filler) {
                 if (!line_.letters.empty()) line_.letters.back().to = letter.to;
@@ -69,16 +73,22 @@ private:
                     add_letters(found, &letter);
                 } else {
                     line_.is_ended_by_part = true;
-                    end_line(part);
+                    end_line(part, at);
                     add(found);
                     begin_line(part);
                 }
             } else if (character == U'\n' && !holder) {
-                end_line(part);
+                end_line(part, at);
             } else if (character != embedded) {
                 add_letter(character, letter, at >= part.selected.from && at < part.selected.to);
             }
         }
+        note_caret(part, std::max(at + 1, std::int32_t(part.caret))); // Qt counts an emoji as two
+    }
+
+    // What is around a part has it there too, and the part itself tells it later.
+    void note_caret(const Part& part, std::int32_t at) {
+        if (part.caret == at) caret_ = {lines_.size(), line_.letters.size()};
     }
 
     void add_letter(char32_t character, const FieldText::Letter& letter, bool is_selected) {
@@ -90,12 +100,15 @@ private:
 
     void begin_line(const Part& part) { line_ = {.element = part.reference}; }
 
-    void end_line(const Part& part) {
-        lines.push_back(std::move(line_));
+    void end_line(const Part& part, std::int32_t at) {
+        line_.end = at;
+        lines_.push_back(std::move(line_));
         begin_line(part);
     }
 
+    std::vector<FieldText::Line> lines_;
     FieldText::Line line_;
+    std::optional<std::pair<std::size_t, std::size_t>> caret_; // the line, and the letter in it
 };
 
 class ToldText : public FieldText {
@@ -121,13 +134,13 @@ public:
             }
             LineCollector collector;
             collector.add(whole);
-            return std::move(collector.lines);
+            return std::move(collector).lines();
         }
         return {};
     }
 
     bool select(const Line& line, std::size_t from, std::size_t to, std::stop_token stop) override {
-        if (from > to || to > line.letters.size() || line.letters.empty()) return false;
+        if (from > to || to > line.letters.size()) return false;
         BusConversation bus(bus_.connect(stop), slowest_program, stop);
         const Place place = place_of(line, from, to);
         // Chromium does nothing where that is selected as far as it knows, and a page may have added to it.
@@ -176,14 +189,14 @@ private:
         const std::u32string before = to_characters(line.text).substr(0, to);
         const auto emoji = std::int32_t(
             std::ranges::count_if(before, [](char32_t character) { return character > U'\uFFFF'; }));
-        const std::int32_t begin =
-            from < line.letters.size() ? line.letters[from].from : line.letters.back().to;
+        const std::int32_t begin = from < line.letters.size() ? line.letters[from].from : line.end;
         return {line.element, begin, from < to ? line.letters[to - 1].to : begin, emoji};
     }
 
     static void read(BusConversation& bus, Part& part, std::size_t& count) {
         if (++count > most_parts) return;
         ask_selected_range(bus, part.reference, [&part](TextRange told) { part.selected = told; });
+        bus.ask_property(part.reference, text, "CaretOffset", into(part.caret, property_number));
         const auto take_text = [&bus, &part, &count](DBusMessage* answer) {
             part.text = to_characters(BusAnswer(answer).text());
             if (!part.text.contains(embedded)) return;
