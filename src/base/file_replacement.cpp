@@ -26,6 +26,14 @@ Result<> put_in_place(UnfinishedFile& content, const fs::path& target, bool repl
     return {};
 }
 
+// Without a first line, a shell runs whatever may be run. Where all files may be, their names tell more.
+bool is_shell_script(const fs::path& file) {
+    const std::string begin = read_file(file, 100).value_or("");
+    const std::string_view first_line = std::string_view(begin).substr(0, begin.find('\n'));
+    if (first_line.starts_with("#!")) return first_line.contains("sh");
+    return file.extension() == ".sh" || (!file.has_extension() && ::access(file.c_str(), X_OK) == 0);
+}
+
 } // namespace
 
 struct FileReplacement::State {
@@ -95,6 +103,16 @@ Result<> replace_file(const fs::path& path, std::string_view content, Access acc
     FileReplacement replacement = TRY(FileReplacement::begin(path, access));
     TRY(replacement.append(content));
     return replacement.finish(safe_from);
+}
+
+Result<> write_into_file(const fs::path& path, std::string_view content) {
+    const fs::path target = TRY(follow_links(path));
+    const FileTurn turn(target);
+    if (is_there(target) && !is_shell_script(target)) {
+        auto whole = UnfinishedFile::create(std::nullopt, private_file_mode);
+        if (whole && whole->append(content) && whole->pour_into(target)) return {};
+    }
+    return replace_file(target, content);
 }
 
 Result<> create_file(const fs::path& path, std::string_view content) {

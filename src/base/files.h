@@ -32,6 +32,11 @@ enum class SafeFrom { power_cuts, crashes };
 Result<> replace_file(const fs::path& path, std::string_view content, Access access = Access::as_it_was,
                       SafeFrom safe_from = SafeFrom::power_cuts);
 
+// The same into the very file that is there: who watches it, or has it mounted, sees this change and the
+// next. He may also see half of it for a moment, so a shell script, in which a shell reads on while it runs,
+// is replaced; and so is what can't be written into.
+Result<> write_into_file(const fs::path& path, std::string_view content);
+
 // The same for content that comes piece by piece. The old one stays until finish(), or for good without it.
 class FileReplacement {
 public:

@@ -3,15 +3,18 @@
 #include "agent/state/paths.h"
 #include "agent/tools/files/files.h"
 #include "agent/tools/files/undo.h"
+#include "base/descriptor.h"
 #include "support/test_clock.h"
 #include "support/test_home.h"
 #include "support/tool_calls.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
 #include <algorithm>
 #include <csignal>
+#include <fcntl.h>
 
 namespace zizo {
 namespace {
@@ -84,6 +87,46 @@ TEST_F(FileHistoryOfAgent, WalksBackChangeByChangeAlsoAfterARestart) {
     EXPECT_EQ(content("a.txt"), "(none)");
     EXPECT_THAT(undo(a).at("error").get<std::string>(), StartsWith("Nothing to undo"));
     EXPECT_EQ(content("b.txt"), "other");
+}
+
+// As a server that watches it, or a container that has it mounted: by the file, and not by its name.
+TEST_F(FileHistoryOfAgent, ShowsEachChangeToWhoHasTheFile) {
+    struct {
+        const char *name, *text;
+        bool sees_changes;
+    } const cases[] = {{"server.js", "", true},
+                       {"server", "#!/usr/bin/env node\n", true},
+                       {"run.sh", "", false}, // a shell would go on in the middle of the new text
+                       {"run", "#!/bin/bash\n", false},
+                       {"build", "", false}};
+    for (const auto& each : cases) {
+        const std::string text = each.text, one = text + "one", two = text + "two";
+        ASSERT_TRUE(create_file(home / each.name, one));
+        fs::permissions(home / each.name, fs::perms::owner_all);
+        const Descriptor its_reader(::open((home / each.name).c_str(), O_RDONLY));
+        const auto seen = [&] { return read_file(fmt::format("/proc/self/fd/{}", its_reader.get())); };
+
+        change("edit_file", {{"path", home / each.name}, {"old_text", "one"}, {"new_text", "two"}});
+        EXPECT_EQ(content(each.name), two);
+        EXPECT_EQ(seen(), each.sees_changes ? two : one) << each.name;
+        write(each.name, text);
+        EXPECT_EQ(seen(), each.sees_changes ? text : one) << each.name;
+        undo();
+        EXPECT_EQ(seen(), each.sees_changes ? two : one) << each.name;
+        undo();
+        EXPECT_EQ(content(each.name), one);
+        EXPECT_EQ(seen(), one) << each.name;
+        EXPECT_EQ(fs::status(home / each.name).permissions(), fs::perms::owner_all);
+    }
+}
+
+// A copy that was made by a link since, as some backups are, isn't what the agent has changed.
+TEST_F(FileHistoryOfAgent, LeavesWhatGotAnotherNameSince) {
+    ASSERT_TRUE(create_file(home / "a.txt", "one"));
+    write("a.txt", "two");
+    fs::create_hard_link(home / "a.txt", home / "backup.txt");
+    undo();
+    EXPECT_EQ(content("a.txt") + content("backup.txt"), "onetwo");
 }
 
 TEST_F(FileHistoryOfAgent, KeepsWhatTheUserWroteSince) {

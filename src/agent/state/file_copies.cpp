@@ -130,7 +130,7 @@ Result<> put_back(const fs::path& path, const fs::path& copy, const fs::path& as
     }
     if (fs::is_symlink(copy, unknown)) return fail(system_error_text(EACCES));
     if (!aside.empty()) TRY(copy_for_later(path, aside));
-    TRY(replace_file(path, TRY(read_file(copy)), Access::as_it_was, SafeFrom::crashes));
+    TRY(write_into_file(path, TRY(read_file(copy))));
     copy_time(copy, path);
     let_next_build_see(path);
     return {};

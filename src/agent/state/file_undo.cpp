@@ -44,6 +44,14 @@ bool has_changed_since(const Snap& snap, const fs::path& old) {
     return now && !now->empty() && now != snap.left && !(snap.backup && now == hash_of_file(old));
 }
 
+// As it has written there, so that who watches the file sees the undo too. Where it has got another name
+// since, that one keeps its content.
+bool was_written_into(const Snap& snap, const fs::path& path) {
+    std::error_code unknown;
+    return (snap.tool == "write_file" || snap.tool == "edit_file") &&
+           fs::is_regular_file(fs::symlink_status(path, unknown)) && fs::hard_link_count(path, unknown) == 1;
+}
+
 std::unexpected<Failure> could_not_undo(const Snap& snap, const Failure& failure) {
     return fail(fmt::format("Could not undo {}: {}", snap.path, failure.sentence));
 }
@@ -224,8 +232,12 @@ Result<std::string> FileHistory::undo(const Found& found) {
     const fs::path aside =
         is_kept ? folder_ / taken_back / name_aside(path, clock_.unix_milliseconds()) : fs::path();
     // A merged text goes into the file that is there, which keeps its rights.
-    const auto names = snap.in_place || wanted != old ? Under::all_its_names : Under::its_name;
-    const auto done = snap.backup ? put_back(path, wanted, aside, names) : remove_created(path, aside);
+    const bool has_one_name = was_written_into(snap, path),
+               is_written_into = snap.in_place || wanted != old || has_one_name;
+    const auto names = is_written_into ? Under::all_its_names : Under::its_name;
+    auto done = snap.backup ? put_back(path, wanted, aside, names) : remove_created(path, aside);
+    // A full disk has room for what only takes a place.
+    if (!done && snap.backup && has_one_name) done = put_back(path, wanted, aside, Under::its_name);
     if (!done) return could_not_undo(snap, done.error());
     if (snap.mode) (void)give_rights_back(path, *snap.mode);
     if (!snap.backup && name_is_taken(path))

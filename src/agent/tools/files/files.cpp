@@ -224,7 +224,7 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
         created_folder = parent;
     }
     const Result<> done =
-        append && before.existed ? append_to_file(path, *written) : replace_file(path, *written);
+        append && before.existed ? append_to_file(path, *written) : write_into_file(path, *written);
     if (!done) return could_not("write", path, done.error().sentence);
 
     const std::string_view verb = append ? "Appended to" : before.existed ? "Overwrote" : "Created";
@@ -278,7 +278,7 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
 
     const auto written = before->bytes ? encode_for_file(after, *before->bytes) : after;
     if (!written) return lacks_letters(path, *before->bytes);
-    if (const auto done = replace_file(path, *written); !done)
+    if (const auto done = write_into_file(path, *written); !done)
         return could_not("write", path, done.error().sentence);
     ToolOutcome outcome =
         tool_ok(fmt::format("Edited {} ({} replacement{}).", path.string(), count, count > 1 ? "s" : ""));

@@ -4,9 +4,9 @@
 
 namespace zizo {
 
-// read_file, write_file, edit_file, delete_file and list_directory. A changed file is whole at any moment,
-// and its syntax is checked (diagnostics.h). Who calls them asks agent/state/file_history.h for a copy
-// before.
+// read_file, write_file, edit_file, delete_file and list_directory. A changed file stays the one that it
+// is, no kill leaves half of it, and its syntax is checked (diagnostics.h). Who calls them asks
+// agent/state/file_history.h for a copy before.
 void add_file_tools(ToolSet& tools);
 
 } // namespace zizo
