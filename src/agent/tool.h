@@ -41,6 +41,11 @@ struct ToolCall {
     std::vector<std::string> paths() const;
 };
 
+// Files that have been written, and those that are going to be.
+struct Edits {
+    std::vector<std::filesystem::path> done, to_come;
+};
+
 // What a call may use of the run that makes it.
 struct ToolCallContext {
     const std::string& run_id;
@@ -51,7 +56,7 @@ struct ToolCallContext {
     std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
     std::span<const std::string> user_words{}; // what he has added since it began
     ToolSet* gained = nullptr; // a tool added here is the run's from its next step on; null: it can gain none
-    bool changed_again = false; // the file, by a later call of the same reply: it is checked after that
+    Edits edits{};             // by the other calls of the same reply
     // True after the user's no, until he allows this run something: whatever changes anything is asked about.
     // Null: nobody keeps it.
     bool* needs_a_yes = nullptr;

@@ -210,6 +210,41 @@ TEST_F(AnAgentsRun, OutlivesABusyServiceAndTooLargeARequest) {
     EXPECT_LT(requests.back()["contents"].size(), requests[6]["contents"].size());
 }
 
+TEST_F(AnAgentsRun, HearsOfAProjectsErrorsOnceForAReply) {
+    for (const char* project : {"shop", "site"}) {
+        const fs::path folder = file(project);
+        ASSERT_TRUE(create_file(folder / "tsconfig.json", "{}"));
+        ASSERT_TRUE(create_file(folder / "node_modules/typescript/bin/tsc",
+                                "console.log(['a', 'b', 'c'].map((name) => name + '.ts(1,1): error TS1: in ' "
+                                "+ name).join('\\n')); process.exit(1)"));
+        for (const char* source : {"a.ts", "b.ts", "c.ts"})
+            ASSERT_TRUE(create_file(folder / source, "one"));
+    }
+    const auto edit = [&](std::string_view name, std::string_view old_text = "one") {
+        return ScriptedModel::call("edit_file",
+                                   {{"path", file(name)}, {"old_text", old_text}, {"new_text", "one"}});
+    };
+    const std::pair<std::vector<Json>, std::vector<std::string>> cases[] = {
+        {{edit("shop/a.ts"), edit("site/c.ts"), edit("shop/b.ts")}, {"", "c", "ab"}},
+        {{edit("shop/a.ts"), edit("shop/a.ts"), edit("shop/b.ts", "gone")}, {"", "", "a"}},
+        {{edit("shop/a.ts", "gone"), edit("shop/b.ts")}, {"", "b"}},
+    };
+    for (const auto& [calls, told] : cases) {
+        AgentAtWork other(clock);
+        other.tools = agent.tools;
+        other.model.gives(calls).says("It has errors.").says("It has errors.").says("It has errors.");
+        other.run("Change it");
+        std::vector<std::string> found;
+        for (const Json& result : other.model.results_in(1)) {
+            std::string& files = found.emplace_back();
+            if (result.contains("diagnostics"))
+                for (const std::string problem : result["diagnostics"]["problems"])
+                    files += problem.back();
+        }
+        EXPECT_EQ(found, told);
+    }
+}
+
 TEST_F(AnAgentsRun, WaitsAsLongAsItIsToldWithinReason) {
     struct Case {
         int status;

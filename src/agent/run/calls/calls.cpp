@@ -8,6 +8,7 @@
 #include "agent/run/plan.h"
 #include "agent/run/prompt/notes.h"
 #include "agent/safety/call_reading.h"
+#include "agent/tools/files/diagnostics.h"
 #include "base/text.h"
 #include "desktop/agent_window.h"
 #include "desktop/pointed_place.h"
@@ -34,11 +35,6 @@ bool awaits_window(const ToolCall& call, const ToolOutcome& outcome) {
 }
 
 bool uses_screen(const ToolCall& call) { return call.tool->needs_windows || brings_picture(call); }
-
-bool change_the_same_file(const ToolCall& call, const ToolCall& other) {
-    return call.tool->effect == Effect::files && other.tool->effect == Effect::files &&
-           call.subject() == other.subject();
-}
 
 // For the ledger: the last line, which mostly says what came of it.
 std::string gist(const Json& result) {
@@ -72,8 +68,7 @@ public:
             if (run_.is_stopped()) return stopped_by_user(run_, LaterSteps::skipped);
             const std::span later = std::span(calls_).subspan(i + 1);
             const bool more_pictures = std::ranges::any_of(later, brings_picture);
-            context_.changed_again =
-                std::ranges::any_of(later, std::bind_front(change_the_same_file, calls_[i]));
+            context_.edits.to_come = edited_by(later);
             if (calls_[i].name == "update_plan")
                 answer(calls_[i], update_plan(run_, calls_[i].args));
             else
@@ -267,6 +262,7 @@ private:
         if (call.tool->does_work && does_more_than_look(call) && !writes_into_scratch(call) && !did_nothing)
             ++ledger.effects;
         run_.scratch_files.call_succeeded(call);
+        std::ranges::move(edited_by({&call, 1}), std::back_inserter(context_.edits.done));
         run_.watch.call_succeeded(outcome);
         if (call.tool->keeps_gist)
             ledger.push_fact(

@@ -108,8 +108,8 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& who
     lasting_places(outcome);
     if (const auto note = note_of_unsaved_changes(call)) outcome.data["unsaved_changes"] = *note;
     // Last, for it takes a while in which the user may go on with his files.
-    if (!outcome.failed() && (call.name == "write_file" || call.name == "edit_file"))
-        tell_what_broke(context, resolve_agent_path(ToolArguments(args).text("path")), outcome);
+    for (const fs::path& file : edited_by({&call, 1}))
+        tell_what_broke(context, file, outcome);
     if (!outcome.failed()) run_hooks(services.guard_settings.load_guard_config(), context, call, outcome);
     spill_large_reply(call.name, outcome.data);
     return outcome;

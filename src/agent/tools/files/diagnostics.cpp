@@ -10,6 +10,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 
 namespace zizo {
 
@@ -51,11 +52,19 @@ std::optional<fs::path> folder_with(const fs::path& name, fs::path folder, int m
     return std::nullopt;
 }
 
-Report check_typescript(const fs::path& path, std::stop_token stop) {
+std::optional<fs::path> typescript_project_of(const fs::path& path) {
+    static constexpr std::string_view sources[] = {".ts", ".tsx", ".jsx", ".js", ".mjs", ".cjs"};
+    return is_one_of(lower_case(path.extension().string()), sources)
+               ? folder_with("tsconfig.json", path.parent_path(), 8)
+               : std::nullopt;
+}
+
+Report check_typescript(const fs::path& path, std::stop_token stop, const Edits& edits) {
     const fs::path compiler = "node_modules/typescript/bin/tsc";
-    const auto project = folder_with("tsconfig.json", path.parent_path(), 8);
+    const auto project = typescript_project_of(path);
     const auto installed = project ? folder_with(compiler, *project, INT_MAX) : std::nullopt;
-    if (!installed) return std::nullopt;
+    const auto is_beside = [&](const fs::path& other) { return typescript_project_of(other) == project; };
+    if (!installed || std::ranges::any_of(edits.to_come, is_beside)) return std::nullopt;
 
     // A project in parts keeps the settings for its sources in a file of their own.
     const std::string settings = read_file(*project / "tsconfig.json").value_or("");
@@ -75,14 +84,18 @@ Report check_typescript(const fs::path& path, std::stop_token stop) {
     };
     if (!output->succeeded && !output->text.contains("error TS"))
         return std::nullopt; // it has not come to it
-    const std::string in_this_file = lower_case(path.filename().string()) + "(";
-    DiagnosticsReport report{"tsc",
-                             lines_that(output->text,
-                                        [&](std::string_view line) {
-                                            return is_error(line) &&
-                                                   lower_case(line).find(in_this_file) != std::string::npos;
-                                        }),
-                             {}};
+    std::set<fs::path> edited = {path};
+    std::ranges::copy_if(edits.done, std::inserter(edited, edited.end()), is_beside);
+    const auto is_in_them = [&](std::string_view line) {
+        return std::ranges::any_of(edited, [line = lower_case(line)](const fs::path& file) {
+            return line.contains(lower_case(file.filename().string()) + "(");
+        });
+    };
+    DiagnosticsReport report{
+        "tsc",
+        lines_that(output->text, [&](std::string_view line) { return is_error(line) && is_in_them(line); }),
+        {},
+        edited.size() > 1 ? "these files" : "this file"};
     const std::size_t others =
         std::ranges::count_if(split_lines(output->text), is_error) - report.problems.size();
     if (others > 0)
@@ -109,12 +122,11 @@ std::optional<ToolAnswer> ask_node(const fs::path& path, std::stop_token stop) {
 Report check_javascript(const fs::path& path, std::stop_token stop) {
     const auto output = ask_node(path, stop);
     if (!output || output->text.contains("Unexpected token '<'")) return std::nullopt; // it knows no JSX
-    DiagnosticsReport report{"node --check", {}, {}};
-    if (output->succeeded) return check_typescript(path, stop).value_or(report);
-    report.problems = lines_that(output->text, [](std::string_view line) {
-        return !line.starts_with("at ") && !line.starts_with("Node.js"); // its stack and version
-    });
-    return report;
+    const auto is_wanted = [&](std::string_view line) {
+        return !output->succeeded && !line.starts_with("at ") &&
+               !line.starts_with("Node.js"); // its stack and version
+    };
+    return DiagnosticsReport{"node --check", lines_that(output->text, is_wanted), {}};
 }
 
 Report check_powershell(const fs::path& path, std::stop_token stop) {
@@ -193,10 +205,9 @@ using Checker = Report (*)(const fs::path&, std::stop_token);
 
 Checker checker_for(const fs::path& path) {
     static constexpr std::pair<std::string_view, Checker> checkers[] = {
-        {".js", check_javascript},  {".mjs", check_javascript}, {".cjs", check_javascript},
-        {".ts", check_typescript},  {".tsx", check_typescript}, {".jsx", check_typescript},
-        {".ps1", check_powershell}, {".py", check_python},      {".rs", check_rust},
-        {".json", check_json},
+        {".js", check_javascript}, {".mjs", check_javascript}, {".cjs", check_javascript},
+        {".json", check_json},     {".ps1", check_powershell}, {".py", check_python},
+        {".rs", check_rust},
     };
     const std::string extension = lower_case(path.extension().string());
     const auto found = std::ranges::find(checkers, extension, &std::pair<std::string_view, Checker>::first);
@@ -213,25 +224,44 @@ Json diagnostics_note(const DiagnosticsReport& report) {
             {"ok", false},
             {"problems", report.problems},
             {"note", report.note.value_or("")},
-            {"fix", "Your edit left errors in this file. Fix them now (read_file the lines, then edit_file) "
-                    "before moving on."}};
+            {"fix", fmt::format("Your edit left errors in {}. Fix them now (read_file the lines, then "
+                                "edit_file) before moving on.",
+                                report.where)}};
 }
 
 } // namespace
 
-Report check_file_syntax(const fs::path& path, std::stop_token stop) {
+Report check_file_syntax(const fs::path& path, std::stop_token stop, const Edits& edits) {
     std::error_code unreadable;
     const auto size = fs::file_size(path, unreadable);
     if (unreadable || size > largest_checked) return std::nullopt;
     const Checker check = checker_for(path);
-    return check ? check(path, stop) : std::nullopt;
+    const Report alone = check ? check(path, stop) : std::nullopt;
+    if (alone && !alone->problems.empty()) return alone;
+    const Report in_project = check_typescript(path, stop, edits);
+    return in_project ? in_project : alone;
+}
+
+std::vector<fs::path> edited_by(std::span<const ToolCall> calls) {
+    std::vector<fs::path> files;
+    for (const ToolCall& call : calls)
+        if (call.name == "write_file" || call.name == "edit_file")
+            files.push_back(resolve_agent_path(ToolArguments(call.args).text("path")));
+    return files;
 }
 
 void tell_what_broke(const ToolCallContext& context, const fs::path& edited, ToolOutcome& outcome) {
-    if (context.changed_again || path_within_dir(edited, agent_scratch_dir())) return;
-    const Report report = check_file_syntax(edited, context.stop);
+    const auto& [done, to_come] = context.edits;
+    if (std::ranges::find(to_come, edited) != to_come.end()) return;
+    if (path_within_dir(edited, agent_scratch_dir())) return;
+    // Those before it in the same project have waited for it, whatever has become of it.
+    const auto project = typescript_project_of(edited);
+    const auto before = std::ranges::find(done, project, typescript_project_of);
+    if (outcome.failed() && (!project || before == done.end())) return;
+    const Report report = outcome.failed() ? check_typescript(*before, context.stop, context.edits)
+                                           : check_file_syntax(edited, context.stop, context.edits);
     if (!report) return;
-    if (!report->problems.empty()) {
+    if (!report->problems.empty() && !outcome.failed()) {
         const std::string found =
             fmt::format(" - {} problem(s) found by {}", report->problems.size(), report->checker);
         outcome.text += found;
