@@ -245,6 +245,36 @@ TEST_F(AnAgentsRun, HearsOfAProjectsErrorsOnceForAReply) {
     }
 }
 
+TEST_F(AnAgentsRun, IsShownLessOfWhatIsTooMuchAtOnce) {
+    const std::string task = "Sum up my book, and mind: " + std::string(20'000, 'w');
+    std::vector<Json> chapters;
+    for (int i = 0; i < 8; ++i) {
+        ASSERT_TRUE(replace_file(file(fmt::format("{}.txt", i)), std::string(i < 7 ? 16'000 : 100, 'x')));
+        chapters.push_back(ScriptedModel::call("read_file", {{"path", file(fmt::format("{}.txt", i))}}));
+    }
+    const auto too_large_above = [&](std::size_t most) {
+        model.does([this, most,
+                    then = ScriptedModel::reply({ScriptedModel::call(
+                        "write_file", {{"path", file("0.txt")}, {"content", "all of it"}})})] {
+            const bool fits = write_json(model.requests().back()["contents"]).size() <= most;
+            return fits ? then : ScriptedBackend::reply("", 413);
+        });
+    };
+    model.gives(chapters);
+    for (int i = 0; i < 4; ++i)
+        too_large_above(70'000);
+    model.says("A fox jumps.").says("A fox jumps.");
+    EXPECT_THAT(agent.run(task).text, StartsWith("A fox jumps."));
+
+    const auto seen = model.results_in(4);
+    EXPECT_THAT(write_json(model.requests()[4]["contents"][0]), HasSubstr(std::string(20'000, 'w')));
+    EXPECT_THAT(seen.at(0).at("content").get<std::string>(),
+                AllOf(StartsWith(std::string(4000, 'x')), EndsWith("get the rest by itself]")));
+    EXPECT_EQ(seen.at(7).at("content"), std::string(100, 'x'));
+    EXPECT_TRUE(seen.at(7).contains("run_status"));
+    EXPECT_EQ(read_file(file("0.txt"))->size(), 16'000u) << "the model has seen a quarter of it";
+}
+
 TEST_F(AnAgentsRun, WaitsAsLongAsItIsToldWithinReason) {
     struct Case {
         int status;

@@ -44,6 +44,11 @@ void KnownFiles::saw_all(const Reader& reader, const fs::path& file) {
     if (now.is_there()) saw(reader, {.file = file, .state = now});
 }
 
+void KnownFiles::forget(const std::string& task) {
+    const std::lock_guard held(lock_);
+    std::erase_if(seen_, [&](const auto& each) { return each.first.task == task; });
+}
+
 bool KnownFiles::knows_all(const Reader& reader, const fs::path& file) const {
     const std::lock_guard held(lock_);
     const auto files = seen_.find(reader);

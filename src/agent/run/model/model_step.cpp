@@ -3,6 +3,7 @@
 #include "agent/run/model/cut_off_reply.h"
 #include "agent/run/model/settled_calls.h"
 #include "agent/run/prompt/notes.h"
+#include "agent/state/known_files.h"
 #include "agent/state/project.h"
 #include "base/text.h"
 #include "base/trace.h"
@@ -76,11 +77,19 @@ ModelStep step_of(const Run& run, Thinking thinking) {
             .said_by_user = what_the_user_has_said(run)};
 }
 
-void make_room(Run& run) {
+// First in what is old, and then in the newest results, which the model hasn't seen yet. False: there is
+// none.
+bool make_room(Run& run, bool is_old_shortened) {
+    if (is_old_shortened) {
+        const bool is_shorter = run.history.halve_newest_results();
+        if (is_shorter) run.services.known_files.forget(run.mandate->id);
+        return is_shorter;
+    }
     run.remark("The conversation got too large - compacting older steps and retrying…");
     run.history.drop_old_screenshots(1);
     run.history.trim_results(1);
     run.history.compact(ledger_progress_summary(run.ledger, 30), true);
+    return true;
 }
 
 Result<Json> take_step(Run& run, Thinking thinking) {
@@ -95,8 +104,7 @@ Result<Json> take_step(Run& run, Thinking thinking) {
         const Failure& failure = reply.error();
 
         if (is_payload_too_large(failure)) {
-            if (std::exchange(made_room, true)) return reply;
-            make_room(run);
+            if (!make_room(run, std::exchange(made_room, true))) return reply;
             continue;
         }
         if (retry == most_retries || !may_pass(failure) ||

@@ -12,6 +12,7 @@ namespace zizo {
 namespace {
 
 constexpr std::string_view compaction_note = "[EARLIER WORK - compacted";
+constexpr std::string_view too_much_at_once = "…[cut: too much at once - get the rest by itself]";
 constexpr std::string_view dropped_screenshot = "[earlier screenshot omitted to keep the request small]";
 
 Json text_part(std::string_view text) { return {{"text", text}}; }
@@ -117,6 +118,26 @@ void Conversation::trim_results(std::size_t keep, std::size_t least_saved) {
     if (saved < least_saved) return;
     for (auto& [part, trimmed] : shorter)
         *part = std::move(trimmed);
+}
+
+bool Conversation::halve_newest_results() {
+    constexpr std::size_t short_enough = 600;
+    const auto newest = std::ranges::find_if(turns_ | std::views::reverse, &Turn::has_results);
+    std::vector<Json*> pieces;
+    if (newest != turns_.rend())
+        for (Part& part : newest->parts)
+            if (Json* response = function_response_body(part.value))
+                for (Json& piece : *response)
+                    pieces.push_back(&piece);
+    std::size_t longest = 0;
+    for (const Json* piece : pieces)
+        longest = std::max(longest, count_characters(text_or_json(*piece)));
+    if (longest <= short_enough) return false;
+    for (Json* piece : pieces)
+        if (const std::string text = text_or_json(*piece); count_characters(text) > longest / 2)
+            *piece = std::string(first_characters(text, longest / 2)).append(too_much_at_once);
+    std::ranges::for_each(newest->parts, &Part::write);
+    return true;
 }
 
 void Conversation::drop_old_screenshots(std::size_t keep, std::size_t most) {

@@ -30,6 +30,8 @@ public:
     // and a change makes all that follows it new: so these wait until enough has come together.
     void trim_results(std::size_t keep, std::size_t least_saved = 0);
     void drop_old_screenshots(std::size_t keep, std::size_t most = 0);
+    // What is longer there than half of the longest piece is cut. False: none is long.
+    bool halve_newest_results();
     // Puts the summary in the place of the early turns when there are many or large ones; with `force` also
     // when there are few. False: nothing has changed.
     bool compact(std::string_view summary, bool force = false);
