@@ -107,6 +107,14 @@ void give_calls_plain_ids(std::vector<Json>& messages) {
     }
 }
 
+// Some servers take no user's message right after the result of a call.
+void part_results_from_users(std::vector<Json>& messages) {
+    for (std::size_t i = 1; i < messages.size(); ++i)
+        if (messages[i - 1]["role"] == "tool" && messages[i]["role"] == "user")
+            messages.insert(messages.begin() + std::ptrdiff_t(i),
+                            Json{{"role", "assistant"}, {"content", "I have the result."}});
+}
+
 // ---- What it answers
 
 std::vector<std::string> names_of(const Json& tools) {
@@ -125,6 +133,7 @@ Answers::Answers(HttpClient& http, std::optional<Model> model) : http_(http), mo
 Result<Completion> Answers::ask_once(std::vector<Json> messages, const Json& tools, Sight sight,
                                      const OnPiece& on_piece, std::stop_token stop) {
     give_calls_plain_ids(messages);
+    if (is_strict_) part_results_from_users(messages);
     Json request = {{"messages", std::move(messages)}};
     if (!model_->name.empty()) request["model"] = model_->name;
     const Json offered = openai_tool_decls(tools, SIZE_MAX, SIZE_MAX, sight);
@@ -146,7 +155,9 @@ Result<Completion> Answers::ask(const Messages& messages, const Json& tools, con
     const Sight sight = sees_ == Sees::no ? Sight::none : Sight::pictures;
     auto said = messages(sight);
     const bool shown = shows_pictures(said);
-    const auto first = ask_once(std::move(said), tools, sight, on_piece, stop);
+    auto first = ask_once(std::move(said), tools, sight, on_piece, stop);
+    if (!first && is_about_order(first.error()) && !is_strict_.exchange(true))
+        first = ask_once(messages(sight), tools, sight, on_piece, stop);
     if (first && shown) sees_ = Sees::yes;
     if (first) return first;
     if (!shown || !may_be_about_pictures(first.error())) return worded(first.error());

@@ -51,6 +51,7 @@ private:
     MarkedEnds ends_;
     enum class Sees { perhaps, yes, no };
     std::atomic<Sees> sees_ = Sees::perhaps;
+    std::atomic<bool> is_strict_ = false; // about whose messages may follow each other
 };
 
 } // namespace zizo

@@ -42,6 +42,11 @@ bool is_about_length(const Failure& failure) {
     return failure.status == 413 || (failure.status != 429 && too_long.found_in(failure.sentence));
 }
 
+bool is_about_order(const Failure& failure) {
+    static const RegularExpression order(R"(\broles?\b)", any_case);
+    return order.found_in(failure.sentence);
+}
+
 bool may_be_about_pictures(const Failure& failure) {
     static constexpr int other_reasons[] = {401, 403, 404, 408, 413, 429, 502, 503, 504};
     return is_about_pictures(failure) ||

@@ -7,6 +7,7 @@
 namespace zizo {
 
 bool is_about_length(const Failure& failure); // the model cannot hold so much
+bool is_about_order(const Failure& failure);  // of the messages, by whose they are
 bool may_be_about_pictures(const Failure& failure);
 bool is_about_pictures(const Failure& failure);
 

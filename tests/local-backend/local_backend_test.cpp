@@ -552,6 +552,30 @@ TEST_F(ConnectedToAModel, GoesOnWithoutPicturesWhenTheModelIsBlind) {
               "Look\n[An image was attached, but this model is text-only and cannot see it.]");
 }
 
+TEST_F(ConnectedToAModel, AnswersInBetweenWhereAUserMayNotFollowATool) {
+    connect();
+    const Json contents = Json::parse(R"([
+        {"role": "user", "parts": [{"text": "Press it"}]},
+        {"role": "model", "parts": [{"functionCall": {"name": "click", "args": {}}}]},
+        {"role": "user", "parts": [{"functionResponse": {"name": "click", "response": {}}},
+                                   {"text": "Screenshot after the action:"},
+                                   {"inlineData": {"mimeType": "image/png", "data": "AAAA"}}]}])");
+    const auto is_refused = [](const std::string& request) {
+        const Json messages = parse_json(request).value()["messages"];
+        for (std::size_t i = 1; i < messages.size(); ++i)
+            if (messages[i - 1]["role"] == "tool" && messages[i]["role"] == "user") return true;
+        return false;
+    };
+    refuses(is_refused, R"({"error":{"message":"Unexpected role 'user' after role 'tool'"}})", 400);
+    for (const std::size_t requests : {2, 3}) { // it asks only once
+        ASSERT_TRUE(step(contents));
+        EXPECT_EQ(model.requests().size(), requests);
+        EXPECT_TRUE(has_picture(model.last_request().body));
+    }
+    refuses([&](auto& request) { return is_refused(request) || has_picture(request); }, "no images", 400);
+    EXPECT_TRUE(step(contents)) << "a blind one is as strict";
+}
+
 TEST_F(ConnectedToAModel, KeepsItsSightAfterABadMomentOrOneBadPicture) {
     connect();
     for (const char* why : {"out of memory", "the image is damaged"}) {
