@@ -9,6 +9,7 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstring>
+#include <deque>
 #include <dirent.h>
 #include <fcntl.h>
 #include <memory>
@@ -72,6 +73,7 @@ struct Folder {
     enum State { waiting, taken, seen };
 
     explicit Folder(std::string where) : path(std::move(where)) {}
+    bool is_hidden() const { return path[path.rfind('/') + 1] == '.'; }
     std::string path;
     std::atomic<State> state = waiting;
     FolderReport report;
@@ -92,14 +94,15 @@ public:
         const std::stop_callback on_stop(stop, [this] { end(); });
 
         FolderLister lister;
-        std::vector<Folder*> next = {&root_};
+        std::vector<Folder*> next = {&root_}, hidden;
         while (!next.empty() && !stop.stop_requested()) {
             Folder& folder = *next.back();
             next.pop_back();
             see(folder, lister);
             if (!folder.report()) break;
             for (const auto& inner : folder.inner)
-                next.push_back(inner.get());
+                (inner->is_hidden() ? hidden : next).push_back(inner.get());
+            if (next.empty()) next.swap(hidden);
             // One folder alone is not worth a thread.
             if (helpers.empty() && !next.empty())
                 for (std::size_t count = 1; count < useful_threads(); ++count)
@@ -133,7 +136,7 @@ private:
         if (!enter.empty()) {
             const std::lock_guard held(lock_);
             for (const auto& inner : folder.inner)
-                ahead_.push_back(inner.get());
+                inner->is_hidden() ? ahead_.push_front(inner.get()) : ahead_.push_back(inner.get());
             enter.size() == 1 ? changed_.notify_one() : changed_.notify_all();
         }
         folder.state = Folder::seen;
@@ -171,7 +174,7 @@ private:
     Folder root_;
     std::mutex lock_;
     std::condition_variable changed_;
-    std::vector<Folder*> ahead_; // the last one is nearest to the walk
+    std::deque<Folder*> ahead_; // the last one is nearest to the walk
     bool over_ = false;
 };
 

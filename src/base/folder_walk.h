@@ -18,8 +18,8 @@ struct FolderEntry {
 };
 
 // Looks at a folder and all below it, with many threads, and reports as one alone would who goes depth first:
-// a folder, then the last of its sub-folders with all below it, then the one before. Links are not followed;
-// folders that cannot be read are passed over.
+// a folder, then the last of its sub-folders with all below it, then the one before, and hidden folders after
+// all others: caches lie there. Links are not followed; folders that cannot be read are passed over.
 //
 //  - `look` sees the entries of a folder, in any thread, and names in `enter` the sub-folders to go on with;
 //  - what it returns is called in the calling thread, in the order of the walk. False ends the walk.

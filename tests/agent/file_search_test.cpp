@@ -6,6 +6,7 @@
 #include "support/test_home.h"
 #include "support/tool_calls.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
@@ -91,6 +92,21 @@ TEST_F(FileSearch, StopsAtSixtyNames) {
     EXPECT_EQ(found("note").size(), 60);
     EXPECT_THAT(call("find_files", {{"name_contains", "note"}}).data.value("note", ""),
                 HasSubstr("first 60"));
+}
+
+// In a cache lies as much as one likes of whatever the user looks for.
+TEST_F(FileSearch, ComesToHiddenFoldersLast) {
+    for (int file = 0; file < 100; ++file)
+        for (const char* cache : {".cache", "work/.pages", "zoo/.old/deep"})
+            put(fmt::format("{}/tax {}.txt", cache, file), "the tax");
+    for (const char* own : {"Documents/2025/tax.txt", "work/a/tax.txt", "zoo/tax.txt"})
+        put(own, "the tax");
+    const auto names = found("tax");
+    EXPECT_EQ(names.size(), 60u);
+    EXPECT_THAT(std::span(names).first(3),
+                UnorderedElementsAre("Documents/2025/tax.txt", "work/a/tax.txt", "zoo/tax.txt"));
+    for (const char* own : {"Documents/2025/tax.txt:1", "work/a/tax.txt:1", "zoo/tax.txt:1"})
+        EXPECT_THAT(search("the tax"), HasSubstr(own));
 }
 
 TEST_F(FileSearch, TakesPatternsAndTellsWhatItLeftOut) {
