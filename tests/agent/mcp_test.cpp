@@ -405,6 +405,7 @@ TEST(McpTools, GetShortNamesOfTheirOwnAndAreRankedByThem) {
     const auto ranked = rank_mcp_tools("READ a", std::nullopt, tools);
     ASSERT_EQ(ranked.size(), 2u);
     EXPECT_EQ(ranked[0].name, tools[2].name);
+    EXPECT_EQ(rank_mcp_tools("the mails", std::nullopt, tools).size(), 1u);
     EXPECT_EQ(rank_mcp_tools("a", "é S", tools).size(), 3u);
     EXPECT_EQ(rank_mcp_tools("", "other", tools).size(), 0u);
 }

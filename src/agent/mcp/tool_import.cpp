@@ -164,6 +164,8 @@ std::vector<std::string> words_of(std::string_view query) {
             words.emplace_back();
     }
     std::erase_if(words, [](const std::string& word) { return word.size() < 2; });
+    for (std::string& word : words)
+        if (word.size() > 3 && word.ends_with('s')) word.pop_back(); // "cards" means "close_card" too
     return words;
 }
 

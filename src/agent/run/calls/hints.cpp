@@ -15,7 +15,7 @@ namespace {
 struct Hint {
     // "missing script|enoent&package.json": the result has one of them, with all its parts.
     std::string_view signs;
-    const char* text;
+    const char* text; // null: what holds for every failure of the tool
 };
 
 // What programs print, and what our own tools say: a test that prints "not signed in" is not about Zizo.
@@ -43,6 +43,8 @@ constexpr Hint hints_for_commands[] = {
     {"missing script|could not read package.json|enoent&package.json",
      "Wrong folder or wrong script name. Run inspect_workspace on the project folder: it lists the real "
      "package.json scripts and the package manager, and the cwd to use."},
+    // A slip in a path, and no dependency.
+    {"cannot find module '.|cannot find module '/|can't resolve '.|can't resolve '/", nullptr},
     {"cannot find module|module not found|err_module_not_found|modulenotfounderror|no module named",
      "A dependency is not installed in this folder. Install first (the package manager from "
      "inspect_workspace: npm/pnpm/yarn install, or pip install -r requirements.txt inside the project's "
@@ -113,7 +115,8 @@ std::optional<std::string> hint_for(std::string_view tool, const Json& result) {
     using Hints = std::span<const Hint>;
     for (const Hints hints :
          {is_printed ? Hints(hints_for_commands) : Hints(hints_for_tools), Hints(hints_for_files)})
-        if (const auto hint = std::ranges::find_if(hints, fits); hint != hints.end()) return hint->text;
+        if (const auto hint = std::ranges::find_if(hints, fits); hint != hints.end() && hint->text)
+            return hint->text;
     const ToolRecord& record = tool_record(tool);
     if (record.needs_windows && !reach_other_windows()) return std::nullopt; // nor does any other way
     return member(result, "note") ? std::nullopt : record.hint;              // which would say it again
