@@ -120,28 +120,33 @@ TEST(ReplacingAFile, NeverLeavesHalfOfItWhenKilled) {
     EXPECT_TRUE(is_there(file));
 }
 
-// Such a file is written in place, and a kill may leave half of it until the next start.
-TEST(ReplacingAFile, OfSeveralNamesIsFinishedAfterAKill) {
+// A kill may leave half of it until the next start.
+TEST(ReplacingAFile, WrittenInPlaceIsFinishedAfterAKill) {
     const TestFolder folder;
-    const fs::path file = folder / "file";
+    const fs::path file = folder / "file", other = folder / "other";
     const std::string old(30'000'000, '1'), wanted(40'000'000, '2');
     ASSERT_TRUE(create_file(file, old));
-    fs::create_hard_link(file, folder / "other");
+    fs::create_hard_link(file, other);
 
-    for (bool is_half = false; !is_half;) {
-        ASSERT_TRUE(replace_file(file, old));
-        const pid_t writer = ::fork();
-        if (writer == 0) ::_exit(replace_file(file, wanted) ? 0 : 1);
-        while (read_file(file, 1) == "1")
-            continue;
-        ::kill(writer, SIGKILL);
-        ::waitpid(writer, nullptr, 0);
-        const auto left = read_file(file);
-        is_half = left != old && left != wanted;
-        finish_interrupted_writes();
-        ASSERT_TRUE(read_file(folder / "other") == wanted);
+    for (const bool has_other_name : {true, false}) {
+        if (!has_other_name) fs::remove(other);
+        for (bool is_half = false; !is_half;) {
+            ASSERT_TRUE(replace_file(file, old));
+            const pid_t writer = ::fork();
+            if (writer == 0)
+                ::_exit((has_other_name ? replace_file(file, wanted) : write_into_file(file, wanted)) ? 0
+                                                                                                      : 1);
+            while (read_file(file, 1) == "1")
+                continue;
+            ::kill(writer, SIGKILL);
+            ::waitpid(writer, nullptr, 0);
+            const auto left = read_file(file);
+            is_half = left != old && left != wanted;
+            finish_interrupted_writes();
+            ASSERT_TRUE(read_file(has_other_name ? other : file) == wanted);
+        }
     }
-    EXPECT_EQ(count_entries(folder.path()), 2u);
+    EXPECT_EQ(count_entries(folder.path()), 1u);
 
     // By now somebody may have written something else.
     ASSERT_TRUE(replace_file(file, "mine"));
