@@ -54,6 +54,7 @@ struct ToolCallContext {
     DesktopState& desktop;
     // What the user has said of it, for all who work at the same; never null.
     std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
+    std::string_view task{};                   // as he gave it, with all that came along
     std::span<const std::string> user_words{}; // what he has added since it began
     ToolSet* gained = nullptr; // a tool added here is the run's from its next step on; null: it can gain none
     Edits edits{};             // by the other calls of the same reply

@@ -22,7 +22,8 @@ Written Written::in(std::string_view message) {
         const std::string last_lines = fmt::format("{}\n[End of {}]", fence, *begin->groups[1]);
         const std::size_t end = written.words.find(last_lines);
         if (end == std::string_view::npos) break;
-        written.files.push_back({*begin->groups[1], begin->groups[2].value_or("")});
+        written.files.push_back({*begin->groups[1], begin->groups[2].value_or(""),
+                                 written.words.substr(begin->end, end - begin->end)});
         written.words = trim(written.words.substr(end + last_lines.size()));
     }
     if (const auto seen = about_the_screen.find(written.words))

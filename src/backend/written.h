@@ -11,6 +11,7 @@ namespace zizo {
 struct Written {
     struct File {
         std::string_view name, path; // no path: it is no file, such as another chat
+        std::string_view text;       // that came along, which may be none or only its beginning
     };
     std::string_view words; // may be empty
     std::vector<File> files;

@@ -11,6 +11,7 @@
 #include "support/calls_of_a_task.h"
 #include "workspace/documents/documents.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <cstdlib>
@@ -94,6 +95,26 @@ TEST_F(FilesOfTheUser, AreSeenInWhateverWayTheyAreShown) {
     for (const int offset : {0, 1'500, 3'000, 4'500})
         call("read_file", {{"path", folder / "long"}, {"offset", offset}, {"limit", 1'500}});
     EXPECT_FALSE(write("long", "short").failed());
+}
+
+TEST_F(FilesOfTheUser, AreSeenWhenTheyHaveComeAlongWhole) {
+    const auto comes_along = [&](const std::string& text) {
+        mandate = std::make_shared<Mandate>();
+        task =
+            fmt::format("[Attached file: letter]\n[Its path: {}]\n```\n{}\n```\n[End of letter]\n\nShorter, "
+                        "please",
+                        (folder / "letter").string(), text);
+    };
+    for (const auto& [text, is_whole] :
+         {std::pair("Dear Ann,\nBob\n", true), std::pair("Dear Ann,", false), std::pair("Bob", false)}) {
+        put("letter", "Dear Ann,\nBob\n");
+        comes_along(text);
+        EXPECT_EQ(!write("letter", "Bob").failed(), is_whole) << text;
+    }
+    put("letter", "Dear Ann,\nBob\n");
+    comes_along("Dear Ann,\nBob");
+    put("letter", "Dear Ann,\nBob\nPS: Tea\n");
+    EXPECT_TRUE(write("letter", "Bob").failed()) << "he has gone on writing in it";
 }
 
 // Else a scaffold, a formatter or yesterday's list would have to be written twice.

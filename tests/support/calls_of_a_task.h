@@ -16,8 +16,12 @@ protected:
     explicit CallsOfATask(const char* where) : folder(agent.home / where) {}
 
     ToolOutcome call(const std::string& tool, const Json& arguments) {
-        const ToolCallContext context{
-            .run_id = "main", .user = user, .stop = stop.get_token(), .desktop = desktop, .mandate = mandate};
+        const ToolCallContext context{.run_id = "main",
+                                      .user = user,
+                                      .stop = stop.get_token(),
+                                      .desktop = desktop,
+                                      .mandate = mandate,
+                                      .task = task};
         auto called = std::async(std::launch::async, [&] {
             return perform_call(agent.services, context, *agent.tools.find(tool), arguments);
         });
@@ -51,6 +55,7 @@ protected:
     std::stop_source stop;
     DesktopState desktop;
     std::shared_ptr<Mandate> mandate = std::make_shared<Mandate>();
+    std::string task{}; // in the user's words
     bool user_agrees = false;
 };
 

@@ -373,6 +373,7 @@ private:
             run_.remark("Compacting older steps to keep the context small…");
         return std::nullopt;
     }
+                             .task = run_.task,
 
     Run& run_;
     const RunServices& services_;

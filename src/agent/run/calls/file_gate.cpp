@@ -12,6 +12,7 @@
 #include "agent/state/made_anew.h"
 #include "agent/state/throw_away.h"
 #include "agent/tools/files/document_words.h"
+#include "backend/written.h"
 #include "base/file_names.h"
 #include "base/folder_entries.h"
 #include "base/text.h"
@@ -42,6 +43,14 @@ bool holds_files(const fs::path& folder) {
 // A file of blanks or zeros.
 bool holds_nothing(std::string_view content) {
     return content.find_first_not_of(std::string_view("\0 \t\r\n", 5)) == std::string_view::npos;
+}
+
+// Whoever shows a document has empty lines of his own in it.
+bool say_the_same(std::string_view one, std::string_view other) {
+    auto lines = split_lines(one), others = split_lines(other);
+    std::erase_if(lines, is_blank);
+    std::erase_if(others, is_blank);
+    return lines == others;
 }
 
 // A script that renames by date or title gives two files one name without a word.
@@ -77,11 +86,23 @@ std::optional<fs::path> FileGate::unseen_file() const {
     for (const ChangedPath& changed : paths_) {
         std::error_code unknown;
         if (changed.how != How::rewritten || !fs::is_regular_file(changed.path, unknown)) continue;
-        if (services_.known_files.knows_all(reader_, changed.path)) continue;
+        if (services_.known_files.knows_all(reader_, changed.path) || came_along(changed.path)) continue;
         const auto content = read_file(changed.path, largest_text);
         if ((!content || !holds_nothing(*content)) && !is_build_output({changed.path})) return changed.path;
     }
     return std::nullopt;
+}
+
+bool FileGate::came_along(const fs::path& file) const {
+    const Tool* const reader = services_.tools.find("read_file");
+    for (const auto& [name, path, text] : Written::in(context_.task).files) {
+        if (!reader || path.empty() || real_path(path) != real_path(file)) continue;
+        const ToolOutcome read = reader->execute_tool(context_, {{"path", file.string()}});
+        if (!read.seen || !say_the_same(text_member(read.data, "content").value_or(""), text)) continue;
+        services_.known_files.saw(reader_, *read.seen);
+        return true;
+    }
+    return false;
 }
 
 std::optional<fs::path> FileGate::richer_document() const {

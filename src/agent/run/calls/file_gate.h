@@ -27,6 +27,7 @@ public:
 
 private:
     std::optional<fs::path> unseen_file() const;
+    bool came_along(const fs::path& file) const; // all of it as it is now, with the task
     std::optional<fs::path> richer_document() const;
     std::optional<std::pair<fs::path, std::string>> file_open_elsewhere() const; // and what shows it
     ToolOutcome show_unseen(const fs::path& file) const;

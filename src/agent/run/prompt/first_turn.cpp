@@ -47,8 +47,8 @@ OneAnswer<SeenScreen> look_at_screen(const RunServices& services, const AgentRun
 // what follows too, wherever in his words it stands.
 std::string shortened(const HistoryMessage& message) {
     const Written written = Written::in(message.content);
-    std::string text = truncate_chars_note(written.words, message.role == "user" ? 4000 : 400);
-    for (const auto& [name, path] : written.files)
+    std::string text = truncate_chars_note(written.words, message.role == "user" ? 4000 : short_answer);
+    for (const auto& [name, path, file_text] : written.files)
         text += fmt::format(" [attached: {}]", path.empty() ? name : path);
     return text;
 }
