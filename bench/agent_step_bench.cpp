@@ -44,7 +44,7 @@ private:
     ToolOutcome read() {
         const Stopwatch watch;
         ToolOutcome outcome = tool_ok(fmt::format("{} {}", reads_++, std::string(19'900, 'x')));
-        outcome.image = picture_;
+        outcome.screenshot = Screenshot{.picture = picture_};
         in_tool_ = watch.milliseconds();
         return outcome;
     }

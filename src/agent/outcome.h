@@ -3,10 +3,9 @@
 #include "base/file_identity.h"
 #include "base/json.h"
 #include "base/result.h"
-#include "desktop/picture.h"
+#include "desktop/screen_capture.h"
 
 #include <filesystem>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -24,7 +23,7 @@ struct SeenText {
 // What came of one tool call. The model reads `data`; `text` is for the progress feed.
 struct ToolOutcome {
     std::string text{};
-    std::shared_ptr<const Picture> image{}; // a screenshot that the tool took, if any
+    std::optional<Screenshot> screenshot{}; // after it, or taken by it
     Json data{};
 
     struct ChangedLines {

@@ -1,9 +1,8 @@
 #include "desktop/agent_window.h"
 
 #include "base/clock.h"
-#include "base/regular_expression.h"
-#include "base/text.h"
 #include "desktop/nothing_done.h"
+#include "desktop/text_keys.h"
 
 #include <fmt/format.h>
 
@@ -82,11 +81,6 @@ std::unexpected<Failure> ours_has_keyboard() {
 }
 
 } // namespace
-
-std::string document_in_title(std::string_view title) {
-    static const RegularExpression changing(R"([*•●]|[(\[]\d+\+?[)\]])"), blanks(R"(\s+)");
-    return std::string(trim(blanks.replace_all(changing.replace_all(title, " "), " ")));
-}
 
 // ---- What it does, and where
 
@@ -205,10 +199,15 @@ void AgentWindow::look_around(Shown shown) {
     const DesktopNow now = this->now();
     const DesktopWindow& front = now.front;
     run_.claim(now);
+    const auto has_come_since_picture = [&](const DesktopWindow& window) {
+        return shown == Shown::picture && now.find(window.id) && !find(run_.picture.windows, window.id);
+    };
     const bool is_elsewhere = front.id != 0 && !front.ours && !front.part_of_desktop &&
-                              (!run_.target || front.id != run_.target->window);
+                              (!run_.target || front.id != run_.target->window) &&
+                              !has_come_since_picture(front);
     const auto is_its_dialog = [&](const DesktopWindow& window) {
-        return run_.target && run_.owner_of(window, now) == run_.target->window && run_.is_new(window);
+        return run_.target && run_.owner_of(window, now) == run_.target->window && run_.is_new(window) &&
+               !has_come_since_picture(window);
     };
     const bool is_reached = std::exchange(run_.went_through_desktop, false) ||
                             run_.is_own(front, now.history) || was_keyed_to(run_, now);
@@ -222,9 +221,10 @@ void AgentWindow::look_around(Shown shown) {
     const bool may_have_menu = run_.loan && run_.is_own(front, now.history);
     run_.menu_in = may_have_menu && windows_.has_open_menu(front.id) ? front.id : 0;
 
-    if (shown == Shown::all) run_.keyed = {};
-    auto windows = windows_in_sight();
-    run_.looked_at = system_clock().steady_now();
+    if (shown != Shown::nothing) run_.keyed = {};
+    const bool is_by_picture = shown == Shown::picture;
+    auto windows = is_by_picture ? run_.picture.windows : windows_in_sight(windows_);
+    run_.looked_at = is_by_picture ? run_.picture.taken : system_clock().steady_now();
     for (SeenWindow& window : windows) {
         const SeenWindow* before = find(run_.windows, window.id);
         window.turned_by_user =
@@ -237,13 +237,22 @@ void AgentWindow::look_around(Shown shown) {
     run_.in_front = front.id;
 }
 
-std::vector<SeenWindow> AgentWindow::windows_in_sight() {
-    std::vector<SeenWindow> seen;
-    for (const DesktopWindow& window : windows_.list())
-        if (!window.ours && !window.minimized)
-            seen.push_back({window.id, window.elsewhere ? Rect{} : windows_.rect(window.id).value_or(Rect{}),
-                            document_in_title(window.title), false, system_clock().steady_now()});
-    return seen;
+void AgentWindow::note_picture(Screenshot picture, Comes comes) {
+    static_cast<Screenshot&>(run_.picture) = std::move(picture);
+    if (comes == Comes::in_between) return;
+    look_around(Shown::picture);
+    ask_for_page();
+}
+
+// For the model's next step, which begins in some seconds. Where the user has turned to another page, the run
+// has to hear of that first.
+void AgentWindow::ask_for_page() {
+    const WindowId window = run_.target ? run_.target->window : 0;
+    const SeenWindow* const seen = find(run_.windows, window);
+    if (window == 0 || (seen && seen->turned_by_user)) return;
+    const bool is_browser = app_kind_for_exe(windows_.describe(window).program) == AppKind::browser;
+    run_.picture.page = is_browser ? run_.shared->ask_for_page(window) : nullptr;
+    run_.picture.page_in = window;
 }
 
 bool AgentWindow::is_open(WindowId window) {
@@ -381,13 +390,14 @@ Result<bool> AgentWindow::check_what_it_shows(WindowId window) {
     return nothing_done(
         fmt::format("the user has worked in this window, and it shows \"{}\" now in place of \"{}\"",
                     only_page_tells ? run_.shared->page_address(window) : title,
-                    only_page_tells ? *run_.page.address->load() : before),
+                    only_page_tells ? *run_.picture.page->load() : before),
         "Go back to your own place in it first, or work elsewhere.");
 }
 
 // None: it shows none, or doesn't tell. Pages change their titles, and two may have the same.
 std::optional<bool> AgentWindow::is_same_page(WindowId window) {
-    const auto before = run_.page.window == window && run_.page.address ? run_.page.address->load() : nullptr;
+    const GivenPicture& seen = run_.picture;
+    const auto before = seen.page && seen.page_in == window ? seen.page->load() : nullptr;
     if (!before || before->empty()) return std::nullopt;
     const std::string now = run_.shared->page_address(window);
     return now.empty() ? std::nullopt : std::optional(now == *before);
@@ -496,12 +506,12 @@ std::optional<std::string> AgentWindow::note_on_users_keys() {
 // ---- Where the mouse acts
 
 bool AgentWindow::has_user_worked_unseen(WindowId window) {
-    const SeenWindow* const pictured = find(run_.pictured_windows, window);
+    const SeenWindow* const pictured = find(run_.picture.windows, window);
     return pictured && run_.history().user_pressed_in(window) > pictured->seen_at;
 }
 
 void AgentWindow::user_is_told_of(WindowId window) {
-    if (SeenWindow* const pictured = find(run_.pictured_windows, window))
+    if (SeenWindow* const pictured = find(run_.picture.windows, window))
         pictured->seen_at = system_clock().steady_now();
 }
 
@@ -541,14 +551,8 @@ Result<AgentWindow::Way> AgentWindow::way_to(Point place, WindowId window) {
         "Close it or move it away first.");
 }
 
-SeenWindow* AgentWindow::pictured_at(Point place) {
-    const auto pictured = std::ranges::find_if(
-        run_.pictured_windows, [&](const SeenWindow& each) { return each.place.contains(place); });
-    return pictured == run_.pictured_windows.end() ? nullptr : &*pictured;
-}
-
 Result<AgentWindow::Way> AgentWindow::way_to_pictured(Point place) {
-    const SeenWindow* const pictured = pictured_at(place);
+    const SeenWindow* const pictured = run_.picture.window_at(place);
     if (!pictured) return way_through_ours(place);
     const bool has_moved = has_user_been_in(*pictured, run_);
     user_is_told_of(pictured->id);

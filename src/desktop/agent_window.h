@@ -38,9 +38,12 @@ public:
     void begin_to_act();
     // The run has acted, or was told or shown what is there. It goes on where its own doing has led.
     // Nobody counts as having looked at what the model wasn't shown.
-    enum class Shown { all, nothing };
+    enum class Shown { all, picture, nothing };
     void look_around(Shown shown = Shown::all);
-    std::vector<SeenWindow> windows_in_sight();
+    // The model is given this picture, and points at places on it from now on. It has looked around by that,
+    // unless the picture comes unasked, as most frames of a film do.
+    enum class Comes { as_result, in_between };
+    void note_picture(Screenshot picture, Comes comes = Comes::as_result);
 
     // For the model, when another window than its own has come to the front without the user.
     std::optional<std::string> note_on_front();
@@ -88,11 +91,11 @@ public:
     using Way = std::shared_ptr<void>;
     Result<Way> way_to(Point place, WindowId window);
     Result<Way> way_to_pictured(Point place);
-    SeenWindow* pictured_at(Point place); // none: what lies there is no window
 
 private:
     DesktopNow now() { return {windows_, run_.history()}; }
     DesktopState::OwnWindow& go_on_in(const DesktopWindow& window, const DesktopNow& now);
+    void ask_for_page();
     void leave_lost_window(const DesktopNow& now);
     void find_users_window(const DesktopNow& now);
     bool may_keep_keyboard(const DesktopNow& now);
@@ -107,8 +110,5 @@ private:
     DesktopState& run_;
     InputTurn& turn_;
 };
-
-// A title without what changes by itself: whether all is saved, and how many messages are new.
-std::string document_in_title(std::string_view title);
 
 } // namespace zizo

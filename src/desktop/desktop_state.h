@@ -1,10 +1,9 @@
 #pragma once
 
 #include "desktop/keyboard_loan.h"
-#include "desktop/picture.h"
+#include "desktop/screen_capture.h"
 #include "platform/accessibility.h"
 
-#include <atomic>
 #include <map>
 #include <memory>
 #include <optional>
@@ -39,9 +38,10 @@ struct FoundElement {
     bool alone = false; // no other one had its name, its role and its row
 };
 
-// What the last picture shows that a run has given the model: the model's coordinates mean places on it.
-struct LastScreenshotRect {
-    std::optional<Rect> shown; // none: no picture yet
+// The last picture that a run has given the model, whose coordinates mean places on it. AgentWindow notes it.
+struct GivenPicture : Screenshot {
+    SharedDesktop::PageAddress page{}; // of what the run's window shows; it comes while the model thinks
+    WindowId page_in = 0;
 };
 
 // What one run knows of the desktop. Whatever others do there, it stays as this run has left it.
@@ -53,8 +53,8 @@ struct DesktopState : RunWindows {
     Time begun{};
     bool awaits_window = false; // of the program that it has opened last, which has shown none yet
 
-    std::vector<SeenWindow> pictured_windows{}; // on its last picture
-    WindowId in_front = 0;                      // when it last acted or looked
+    GivenPicture picture{};
+    WindowId in_front = 0; // when it last acted or looked
     Time looked_at{};
     Time keyed{};                      // by its last action, of which the model has seen nothing yet
     bool went_through_desktop = false; // a menu of the desktop's or Alt+Tab, which lead to any window
@@ -69,18 +69,8 @@ struct DesktopState : RunWindows {
     WindowId writes_in_cell = 0; // which would forget the text without the keyboard
     WindowId may_open_cell = 0;  // by its last action there; likewise it would close
 
-    // Of the page that its window showed when it last looked. It is read while the model thinks.
-    struct Page {
-        WindowId window = 0;
-        std::shared_ptr<std::atomic<std::shared_ptr<const std::string>>> address{};
-    };
-    Page page{};
-
     std::string told_selection{}; // of the user's: the next text may replace it
     std::string told_line{};      // that he has begun in a terminal: likewise go behind it
-
-    LastScreenshotRect screenshot{};
-    std::shared_ptr<const Picture> picture{}; // that it was given last
 
     std::vector<FoundElement> found{}; // by its searches, which gave them their ids
     std::size_t ids_given = 0;

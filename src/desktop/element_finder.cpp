@@ -175,9 +175,12 @@ ElementFinder::Nodes ElementFinder::in_sight(std::vector<ControlType> types) {
 // The model has read them in its last picture, if nobody has done anything since.
 void ElementFinder::note_pictured_values() {
     constexpr std::size_t longest = 80, narrowest_letter = 6;
-    const auto pictured = std::ranges::find(run_.pictured_windows, window_.id, &SeenWindow::id);
-    if (pictured == run_.pictured_windows.end() || pictured->seen_at != run_.looked_at ||
-        run_.history().user_pressed_in(window_.id) > pictured->seen_at)
+    const GivenPicture& last = run_.picture;
+    const bool is_pictured = last.only_one != 0
+                                 ? last.only_one == window_.id
+                                 : std::ranges::count(last.windows, window_.id, &SeenWindow::id) > 0;
+    if (!is_pictured || last.taken != run_.looked_at ||
+        run_.history().user_pressed_in(window_.id) > last.taken)
         return;
     constexpr std::size_t most_looked_at = 300; // of many cells few are in sight
     for (const AccessibleNode& field : ask({.types = written_types,

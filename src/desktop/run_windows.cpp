@@ -1,6 +1,8 @@
 #include "desktop/run_windows.h"
 
 #include "base/clock.h"
+#include "base/regular_expression.h"
+#include "base/text.h"
 
 #include <algorithm>
 
@@ -20,6 +22,21 @@ RunWindows::Change opening_of(const RunWindows& run, const DesktopWindow& window
 }
 
 } // namespace
+
+std::vector<SeenWindow> windows_in_sight(DesktopWindows& windows) {
+    const auto now = system_clock().steady_now();
+    std::vector<SeenWindow> seen;
+    for (const DesktopWindow& window : windows.list())
+        if (!window.ours && !window.minimized)
+            seen.push_back({window.id, window.elsewhere ? Rect{} : windows.rect(window.id).value_or(Rect{}),
+                            document_in_title(window.title), false, now});
+    return seen;
+}
+
+std::string document_in_title(std::string_view title) {
+    static const RegularExpression changing(R"([*•●]|[(\[]\d+\+?[)\]])"), blanks(R"(\s+)");
+    return std::string(trim(blanks.replace_all(changing.replace_all(title, " "), " ")));
+}
 
 const DesktopWindow* DesktopNow::find(WindowId window) const {
     const auto found = std::ranges::find(open, window, &DesktopWindow::id);

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace zizo {
@@ -19,6 +20,11 @@ struct SeenWindow {
     bool turned_by_user = false; // it shows another one by now, of which the run hasn't heard yet
     std::chrono::steady_clock::time_point seen_at{};
 };
+
+std::vector<SeenWindow> windows_in_sight(DesktopWindows& windows); // all but ours, the topmost first
+
+// A title without what changes by itself: whether all is saved, and how many messages are new.
+std::string document_in_title(std::string_view title);
 
 // The desktop at one moment.
 struct DesktopNow {

@@ -1,5 +1,7 @@
 #include "desktop/screen_capture.h"
 
+#include "base/clock.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -10,8 +12,7 @@ namespace zizo {
 
 namespace {
 
-constexpr std::int32_t longest_side_for_models = 1280, longest_side_for_questions = 1600;
-constexpr int quality_for_models = 68;
+constexpr std::int32_t longest_side_for_questions = 1600;
 
 // Some programs draw past the window system; what it has of them is black.
 bool is_blank(const Pixels& pixels) {
@@ -41,11 +42,30 @@ std::int32_t saturated(std::int64_t number) {
 
 } // namespace
 
+const SeenWindow* Screenshot::window_at(Point place) const {
+    const auto found = std::ranges::find_if(windows, [&](const SeenWindow& each) {
+        return only_one != 0 ? each.id == only_one : each.place.contains(place);
+    });
+    return found == windows.end() ? nullptr : &*found;
+}
+
 Result<Screenshot> ScreenCapture::capture_screen() { return screenshot_of(TRY(capture_cursor_screen())); }
 
-Result<Screenshot> ScreenCapture::screenshot_of(const ScreenPicture& picture) {
-    auto jpeg = TRY(jpeg_picture(picture.pixels, longest_side_for_models, quality_for_models));
-    return Screenshot{std::make_shared<const Picture>(std::move(jpeg)), picture.shows};
+Result<Screenshot> ScreenCapture::screenshot_of(const ScreenPicture& picture, WindowId only_one) {
+    Screenshot screenshot{.shows = picture.shows,
+                          .only_one = only_one,
+                          .windows = windows_in_sight(windows_),
+                          .taken = system_clock().steady_now()};
+    screenshot.picture =
+        std::make_shared<const Picture>(TRY(jpeg_picture(picture.pixels, longest_side_, quality_)));
+    return screenshot;
+}
+
+ScreenCapture ScreenCapture::for_film() const {
+    ScreenCapture smaller = *this;
+    smaller.longest_side_ = 1024;
+    smaller.quality_ = 60;
+    return smaller;
 }
 
 Result<ScreenPicture> ScreenCapture::capture_area(Rect area) {

@@ -3,7 +3,7 @@
 #include "base/result.h"
 #include "desktop/cursor_context.h"
 #include "desktop/picture.h"
-#include "platform/desktop_windows.h"
+#include "desktop/run_windows.h"
 #include "platform/events.h"
 #include "platform/screen.h"
 
@@ -14,10 +14,15 @@
 
 namespace zizo {
 
-// What a model is shown of the screen, and which part of the screen that is.
+// What a model is shown of the screen, and what was there at that moment.
 struct Screenshot {
-    std::shared_ptr<const Picture> picture;
-    Rect shows;
+    std::shared_ptr<const Picture> picture{};
+    Rect shows;            // empty: no picture was taken yet
+    WindowId only_one = 0; // the window that it shows alone, whatever covers that; 0: it shows the screen
+    std::vector<SeenWindow> windows{}; // all that were in sight
+    std::chrono::steady_clock::time_point taken{};
+
+    const SeenWindow* window_at(Point place) const; // null: what it shows there is no window
 };
 
 // What the user points at: its picture as a data URL, and the window that it belongs to.
@@ -39,7 +44,8 @@ public:
 
     // For models: the monitor under the mouse pointer, or any other picture in the same form.
     Result<Screenshot> capture_screen();
-    static Result<Screenshot> screenshot_of(const ScreenPicture& picture);
+    Result<Screenshot> screenshot_of(const ScreenPicture& picture, WindowId only_one = 0);
+    ScreenCapture for_film() const; // whose pictures are smaller
 
     // An area that begins left of or above the monitor that holds its centre is moved onto it; at the right
     // and at the bottom it is cut off.
@@ -64,6 +70,8 @@ private:
 
     Screen& screen_;
     DesktopWindows& windows_;
+    std::int32_t longest_side_ = 1280;
+    int quality_ = 68;
 };
 
 Rect area_around(Point centre, std::uint32_t radius);

@@ -74,11 +74,11 @@ Result<Screenshot> ScreenContext::capture_target_window(WindowId target, Point p
     const auto window = target != 0 ? target : window_meant(windows_, point);
     if (window != 0)
         if (const auto picture = capture_.capture_window(window))
-            return ScreenCapture::screenshot_of(*picture);
+            return capture_.screenshot_of(*picture, window);
     if (const auto rect = windows_.rect(windows_.at(point)))
-        if (const auto picture = capture_.capture_area(*rect)) return ScreenCapture::screenshot_of(*picture);
+        if (const auto picture = capture_.capture_area(*rect)) return capture_.screenshot_of(*picture);
     constexpr std::uint32_t surroundings = 450;
-    return ScreenCapture::screenshot_of(TRY(capture_.capture_area(area_around(point, surroundings))));
+    return capture_.screenshot_of(TRY(capture_.capture_area(area_around(point, surroundings))));
 }
 
 std::string ScreenContext::screen_context_block(WindowId target, Point point,
@@ -88,8 +88,9 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
             "[CURRENT SCREEN CONTEXT]\n{} So the tools for the screen, windows, mouse and keyboard don't "
             "work here; files, commands and the web do.\n\n{}",
             reached.error().sentence, environment_block);
-    const bool on_own_window = windows_.describe(windows_.at(point)).ours;
-    if (target == 0) target = on_own_window ? window_meant(windows_, point) : windows_.at(point);
+    const bool on_own_window = windows_.describe(windows_.at(point)).ours,
+               is_pointed_at = target != 0 || !on_own_window;
+    if (target == 0) target = window_meant(windows_, point);
     const auto focused = foreground_window_context(windows_);
     const CursorContext under_cursor =
         target == 0 && on_own_window ? focused : window_context(windows_, target, point);
@@ -101,15 +102,15 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
         focused.process_name != under_cursor.process_name)
         block += fmt::format("\nActually-focused app: {}\nActually-focused window: {}",
                              on_one_line(focused.process_name), on_one_line(focused.window_title));
-    if (!on_own_window)
-        if (const auto element = texts_of(accessible_element_at(accessibility_, point), " · ");
+    if (is_pointed_at)
+        if (const auto element = texts_of(accessible_element_at(accessibility_, point, {}, target), " · ");
             !element.empty())
             block += "\nElement under cursor: " + on_one_line(element);
 
     if (target != 0 && app_kind_for_exe(under_cursor.process_name) == AppKind::browser)
         if (const auto address = browser_address(target); !address.empty())
             block += "\nBrowser tab URL: " + on_one_line(address);
-    if (const auto folder = folder_shown_in(windows_.at(point), file_managers_))
+    if (const auto folder = folder_shown_in(target, file_managers_))
         block += fmt::format("\n\n{}", folder_context_block(*folder));
     return block + fmt::format("\n\n{}", environment_block);
 }
@@ -163,8 +164,10 @@ void ScreenContext::add_texts_shown_in(WindowId window, AppContent& content, std
 
 Json ScreenContext::screen_facts(std::stop_token stop) {
     const auto cursor = screen_.pointer();
-    const auto active = cursor_context_at(windows_, cursor), foreground = foreground_window_context(windows_);
-    const auto element = accessible_element_at(accessibility_, cursor, stop);
+    const auto window = window_meant(windows_, cursor);
+    const auto active = window_context(windows_, window, cursor),
+               foreground = foreground_window_context(windows_);
+    const auto element = accessible_element_at(accessibility_, cursor, stop, window);
     Json facts{{"activeApp", active.process_name},
                {"activeWindow", active.window_title},
                {"cursor", {{"x", cursor.x}, {"y", cursor.y}}},
@@ -173,7 +176,7 @@ Json ScreenContext::screen_facts(std::stop_token stop) {
                {"elementValue", element.value},
                {"foregroundApp", foreground.process_name},
                {"foregroundWindow", foreground.window_title}};
-    if (const auto folder = folder_shown_in(windows_.at(cursor), file_managers_, stop)) {
+    if (const auto folder = folder_shown_in(window, file_managers_, stop)) {
         Json entries = Json::array();
         for (const auto& entry : folder->entries)
             entries.push_back(entry.name + (entry.is_dir ? "/" : ""));
@@ -191,8 +194,9 @@ Result<PointedAt> ScreenContext::pointed_at(std::uint32_t radius) {
     pointed.image_data_url =
         TRY(window == 0 && on_own_window ? capture_.capture_area_png(area_around(point, radius))
                                          : capture_.capture_target_png(window, point, radius));
-    if (!on_own_window) pointed.element = texts_of(accessible_element_at(accessibility_, point), " · ");
-    pointed.folder = folder_shown_in(windows_.at(point), file_managers_);
+    if (!on_own_window)
+        pointed.element = texts_of(accessible_element_at(accessibility_, point, {}, window), " · ");
+    pointed.folder = folder_shown_in(window, file_managers_);
     return pointed;
 }
 
@@ -216,7 +220,8 @@ Result<std::optional<std::string>> ScreenContext::picture_in_sight(WindowId wind
 
 std::optional<FolderContext> ScreenContext::folder_in_sight(WindowId window, Point point,
                                                             std::stop_token stop) {
-    return folder_shown_in(window != 0 ? window : windows_.at(point), file_managers_, std::move(stop));
+    return folder_shown_in(window != 0 ? window : window_meant(windows_, point), file_managers_,
+                           std::move(stop));
 }
 
 std::string ScreenContext::control_at(WindowId window, Point point) {

@@ -15,22 +15,20 @@ Json inline_part(std::string_view media_type, std::string base64) {
 
 } // namespace
 
-Result<Point> map_normalized_point(std::optional<double> x, std::optional<double> y,
-                                   const LastScreenshotRect& last) {
+Result<Point> map_normalized_point(std::optional<double> x, std::optional<double> y, const Screenshot& last) {
     if (!x || !y) return fail("requires numeric x and y");
-    if (!last.shown)
+    if (last.shows.empty())
         return fail("no screenshot has been captured yet",
                     "- call capture_screen first so coordinates have something to map to");
     const auto along = [](std::int32_t start, std::int32_t length, double position) {
         return start + std::int32_t(std::round(length * (std::clamp(position, 0.0, 1000.0) / 1000)));
     };
-    return Point{along(last.shown->x, last.shown->width, *x), along(last.shown->y, last.shown->height, *y)};
+    return Point{along(last.shows.x, last.shows.width, *x), along(last.shows.y, last.shows.height, *y)};
 }
 
-std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Milliseconds settle,
-                                                    LastScreenshotRect& last, std::stop_token stop,
-                                                    Clock& clock,
-                                                    const std::function<bool(const Picture&)>& shows_effect) {
+std::optional<Screenshot> capture_after_settle(ScreenCapture& capture, Milliseconds settle,
+                                               std::stop_token stop, Clock& clock,
+                                               const std::function<bool(const Picture&)>& shows_effect) {
     constexpr Milliseconds first_look = 150ms, between_looks = 180ms;
     const auto start = clock.steady_now();
     if (!clock.sleep(std::min(settle, first_look), stop)) return {};
@@ -42,9 +40,7 @@ std::shared_ptr<const Picture> capture_after_settle(ScreenCapture& capture, Mill
             (!shows_effect || shows_effect(*screenshot->picture)))
             break;
     }
-    if (!screenshot) return {};
-    last.shown = screenshot->shows;
-    return screenshot->picture;
+    return screenshot ? std::optional(std::move(*screenshot)) : std::nullopt;
 }
 
 Json inline_data(const Picture& picture) { return inline_part("image/jpeg", base64_encode(picture.jpeg)); }

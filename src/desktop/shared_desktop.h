@@ -3,6 +3,7 @@
 #include "platform/user_activity.h"
 #include "platform/users_keys.h"
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <string>
@@ -35,6 +36,9 @@ public:
     virtual void press_escape() {}
 
     virtual std::string page_address(WindowId) { return {}; } // empty: it shows none, or doesn't tell
+    // For whoever goes on meanwhile: null until it has come.
+    using PageAddress = std::shared_ptr<std::atomic<std::shared_ptr<const std::string>>>;
+    virtual PageAddress ask_for_page(WindowId) { return nullptr; }
     // What a click there would press, and in which window. Empty: the window doesn't tell.
     virtual std::string control_at(WindowId, Point) { return {}; }
 };

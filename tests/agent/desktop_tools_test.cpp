@@ -182,7 +182,7 @@ TEST_F(DesktopTools, AskBeforeTheWindowTakesTheKeyboard) {
         run.mandate = std::make_shared<Mandate>();
         windows.windows = {letter, diary};
         call("capture_screen");
-        run.desktop.pictured_windows = {{letter.id, windows.places[letter.id] = {-1000, -1000, 2000, 2000}}};
+        run.desktop.picture.windows = {{letter.id, windows.places[letter.id] = {-1000, -1000, 2000, 2000}}};
         AgentWindow(windows, run.desktop).begin_in(letter.id);
         windows.windows = {diary, letter};
         const std::size_t before = questions;
@@ -336,7 +336,7 @@ TEST_F(DesktopTools, LeaveACellOpenForTheNextReply) {
         AgentWindow window(windows, run.desktop);
         window.set_agent_target_window(list.id, list.title);
         window.begin_to_act();
-        run.desktop.screenshot.shown = Rect{0, 0, 1000, 1000};
+        run.desktop.picture.shows = Rect{0, 0, 1000, 1000};
         call(tool, std::move(arguments));
         run.desktop.users = diary.id; // who only reads there
         window.end_reply();

@@ -2,7 +2,7 @@
 #include "agent/safety/call_reading.h"
 #include "agent/safety/guard.h"
 #include "agent/safety/guard_rules.h"
-#include "desktop/screenshots.h"
+#include "desktop/desktop_state.h"
 #include "support/eventually.h"
 #include "support/pretended_desktop.h"
 #include "support/recorded_shell.h"
@@ -109,13 +109,16 @@ TEST_F(AgentGuard, AsksAboutAControlByItsNameAndProgram) {
     check("type_text", {{"text", "Dear Ann"}});
     EXPECT_EQ(questions().back().subject, "Dear Ann" + program);
     EXPECT_EQ(questions().back().tool, "type_text") << "and into a terminal it is a command";
-    desktop.screenshot.shown = Rect{0, 0, 1000, 1000};
-    desktop.pictured_windows = {{8, {500, 0, 500, 1000}}, {7, {0, 0, 1000, 1000}}};
+    desktop.picture.shows = Rect{0, 0, 1000, 1000};
+    desktop.picture.windows = {{8, {500, 0, 500, 1000}}, {7, {0, 0, 1000, 1000}}};
     PretendedSharedDesktop shared;
     shared.has_control = [](WindowId window) { return fmt::format("the control in {}", window); };
     desktop.shared = &shared;
     check("click", {{"x", 700}, {"y", 10}});
     EXPECT_EQ(questions().back().subject, "the control in 8") << "which lies in front";
+    desktop.picture.only_one = 7;
+    check("click", {{"x", 700}, {"y", 11}});
+    EXPECT_EQ(questions().back().subject, "the control in 7") << "of which the picture shows all";
 }
 
 TEST_F(AgentGuard, LetsNothingElseDoWhatTheUserSaidNoTo) {

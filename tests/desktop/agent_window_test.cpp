@@ -90,9 +90,16 @@ TEST_F(TheWindowOfARun, IsFollowedWhereItLeads) {
     window.look_around();
     EXPECT_EQ(title_in_front(), "Save changes?");
     closes(question);
+    const Screenshot earlier{.windows = windows_in_sight(windows), .taken = acted + 1s};
     EXPECT_THAT(title_in_front(), HasSubstr("\"Save changes?\" that you worked in has closed"))
         << "a second Enter was meant for it";
     EXPECT_EQ(title_in_front(), "Letter");
+
+    opens(question, 1200ms);
+    window.note_picture(earlier);
+    EXPECT_THAT(title_in_front(), HasSubstr("has opened since you last looked")) << "the picture lacks it";
+    window.note_picture({.windows = windows_in_sight(windows), .taken = acted + 2s});
+    EXPECT_EQ(title_in_front(), "Save changes?");
 }
 
 TEST_F(TheWindowOfARun, IsAgainTheOneThatItsDialogHasComeOf) {
@@ -600,7 +607,7 @@ TEST_F(TheWindowOfARun, GivesTheKeyboardBackToOurOwn) {
 TEST_F(TheWindowOfARun, IsLookedAtAgainWhereTheUserHasMovedTheCaret) {
     for (const auto pressed : {&DesktopHistory::Window::clicked_in, &DesktopHistory::Window::typed_in}) {
         has_acted();
-        run.pictured_windows = run.windows;
+        run.picture.windows = run.windows;
         past.windows[letter.id].*pressed = acted + 1s;
         EXPECT_THAT(title_in_front(), HasSubstr("the user has clicked or typed in this window"));
         EXPECT_EQ(title_in_front(), "Letter") << "the model has seen where it is";
@@ -654,8 +661,12 @@ TEST_F(TheWindowOfARun, IsFoundAmongThoseWithItsTitle) {
 }
 
 TEST_F(TheWindowOfARun, IsClickedOnlyWhereThePictureShowsIt) {
-    run.pictured_windows = run.windows;
+    run.picture.windows = run.windows;
     EXPECT_TRUE(window.way_to_pictured({10, 10}));
+    run.picture.only_one = film.id;
+    EXPECT_TRUE(window.way_to_pictured({10, 10}));
+    EXPECT_EQ(windows.foreground(), film.id) << "which was covered";
+    run.picture.only_one = 0;
     windows.windows = {film, letter};
     EXPECT_TRUE(window.way_to_pictured({10, 10}));
     EXPECT_EQ(windows.foreground(), letter.id);

@@ -196,7 +196,7 @@ TEST_F(ElementsTest, act_on_no_selection_that_only_the_user_has_seen) {
     DesktopHistory& past = shared_.past;
     for (const auto& [name, acts_on_it] : {std::pair("Delete", true), std::pair("Send", true),
                                            std::pair("File", false), std::pair("Inbox", false)}) {
-        run_.pictured_windows = {{.id = 7, .seen_at = std::chrono::steady_clock::now()}};
+        run_.picture.windows = {{.id = 7, .seen_at = std::chrono::steady_clock::now()}};
         EXPECT_TRUE(elements().click({name, "", {}}));
         past.windows[7].clicked_in = std::chrono::steady_clock::now();
         EXPECT_EQ(elements().click({name, "", {}}).has_value(), !acts_on_it) << name;
@@ -275,7 +275,7 @@ TEST_F(ElementsTest, show_in_a_field_the_row_that_was_clicked) {
     field.has_focus = true;
     DesktopHistory& past = shared_.past;
     AgentWindow(windows_, run_).begin_in(7);
-    run_.pictured_windows = {{.id = 7, .seen_at = std::chrono::steady_clock::now()}};
+    run_.picture.windows = {{.id = 7, .seen_at = std::chrono::steady_clock::now()}};
     ASSERT_TRUE(elements().find_elements({}));
     for (const char* shown : {"Hello", "09:30"})
         for (const bool user_has_clicked : {false, true}) {
@@ -289,8 +289,7 @@ TEST_F(ElementsTest, show_in_a_field_the_row_that_was_clicked) {
         field.value = shown;
         EXPECT_FALSE(elements().set_value({"Text", "", {}}, "Good day")) << shown;
     }
-    run_.looked_at = std::chrono::steady_clock::now();
-    run_.pictured_windows = {{.id = 7, .seen_at = run_.looked_at}};
+    run_.looked_at = run_.picture.taken = std::chrono::steady_clock::now();
     field.value = "In sight";
     AccessibleNode below = control(ControlType::edit, "Below", {10, 130, 60, 20});
     below.value = "As well";

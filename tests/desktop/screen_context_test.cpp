@@ -27,7 +27,10 @@ public:
 class OneFolder : public FileManagers {
 public:
     std::optional<std::filesystem::path> folder;
-    std::optional<std::filesystem::path> folder_in(WindowId, std::stop_token) override { return folder; }
+    WindowId shown_in = 0; // 0: in every window
+    std::optional<std::filesystem::path> folder_in(WindowId window, std::stop_token) override {
+        return shown_in == 0 || window == shown_in ? folder : std::nullopt;
+    }
 };
 
 class ScreenContextTest : public testing::Test {
@@ -78,10 +81,19 @@ TEST_F(ScreenContextTest, looks_past_our_own_panels) {
     windows.windows.push_back({.id = 2, .title = "Hidden", .program = "mousepad", .minimized = true});
     windows.windows.push_back({.id = 3, .title = "Weather", .program = "firefox-esr"});
     show_field("Search with Zoo or enter address", "example.org/weather");
+    const TestFolder folder;
+    file_manager.folder = folder.path();
+    file_manager.shown_in = 3;
+    windows.places[3] = {-100, 0, 200, 200}; // also where the pointer is
     EXPECT_EQ(context.screen_context_block(0, {1, 2}, "[ENVIRONMENT]"),
               "[CURRENT SCREEN CONTEXT]\nApp under cursor: firefox-esr\nWindow under cursor: Weather\n"
               "Cursor at: (1, 2)\nActually-focused app: zizo\nActually-focused window: Zizo Lens\n"
-              "Browser tab URL: https://example.org/weather\n\n[ENVIRONMENT]");
+              "Browser tab URL: https://example.org/weather\n\n"
+              "[FOLDER CONTENTS - real directory listing, not a guess]\nPath: " +
+                  folder.path().string() + "\n0 items:\n\n\n[ENVIRONMENT]");
+    const Json facts = context.screen_facts();
+    EXPECT_EQ(facts["activeWindow"], "Weather");
+    EXPECT_EQ(facts["folder"]["path"], folder.path().string());
 }
 
 TEST_F(ScreenContextTest, says_which_part_of_the_screen_the_first_picture_shows) {

@@ -54,12 +54,11 @@ TEST(Screenshots, wait_until_the_screen_has_come_to_rest) {
         PretendedWindows windows;
         ScreenCapture capture(screen, windows);
         SleepersClock clock;
-        LastScreenshotRect last;
         std::function<bool(const Picture&)> shows_effect;
         if (expected.awaits_white) shows_effect = [](const Picture& now) { return is_light(now.pixels); };
-        const auto picture = capture_after_settle(capture, expected.settle, last, {}, clock, shows_effect);
-        EXPECT_EQ(picture != nullptr, expected.has_picture) << expected.what;
-        EXPECT_EQ(last.shown, expected.has_picture ? std::optional(Rect{-640, 0, 640, 480}) : std::nullopt)
+        const auto picture = capture_after_settle(capture, expected.settle, {}, clock, shows_effect);
+        EXPECT_EQ(picture ? std::optional(picture->shows) : std::nullopt,
+                  expected.has_picture ? std::optional(Rect{-640, 0, 640, 480}) : std::nullopt)
             << expected.what;
         EXPECT_EQ(screen.looks, expected.looks) << expected.what;
         EXPECT_EQ(clock.slept, expected.slept) << expected.what;
@@ -70,19 +69,17 @@ TEST(Screenshots, end_with_the_run) {
     PretendedScreen screen({white});
     PretendedWindows windows;
     ScreenCapture capture(screen, windows);
-    LastScreenshotRect last;
     std::stop_source run;
     run.request_stop();
-    EXPECT_FALSE(capture_after_settle(capture, 4000ms, last, run.get_token()));
-    EXPECT_FALSE(last.shown);
+    EXPECT_FALSE(capture_after_settle(capture, 4000ms, run.get_token()));
 }
 
 TEST(Screenshots, carry_the_models_coordinates) {
-    LastScreenshotRect last;
+    Screenshot last;
     EXPECT_EQ(map_normalized_point(500, 500, last).error().sentence,
               "no screenshot has been captured yet - call capture_screen first so coordinates have something "
               "to map to");
-    last.shown = Rect{-1920, 100, 1920, 1080};
+    last.shows = Rect{-1920, 100, 1920, 1080};
     EXPECT_EQ(map_normalized_point(0, 500, last).value(), (Point{-1920, 640}));
     EXPECT_EQ(map_normalized_point({}, 500, last).error().sentence, "requires numeric x and y");
 }

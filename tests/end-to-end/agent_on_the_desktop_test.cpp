@@ -42,15 +42,15 @@ protected:
                   "}), true)");
     }
 
-    void start(std::string_view task, std::vector<Json> calls) {
+    void start(std::string_view task, std::vector<Json> calls, WindowId window = 0) {
         {
             const std::lock_guard held(lock);
             script[std::string(task)] = {calls.begin(), calls.end()};
         }
         page->run(
-            fmt::format("void shell.invoke('agent_run', {{ task: '{0}', source: '{0}' }})"
+            fmt::format("void shell.invoke('agent_run', {{ task: '{0}', source: '{0}', targetHwnd: {1} }})"
                         ".then(reply => answers['{0}'] = reply.text, failure => answers['{0}'] = failure)",
-                        task));
+                        task, window));
     }
     // On a busy machine a whole task takes long, but not until the next news of it.
     std::string answer(std::string_view task) {
@@ -157,6 +157,39 @@ TEST_F(AgentOnTheDesktop, ClicksWhatItsPictureShowsBehindOurWindow) {
 
     const auto main_window = desktop_windows()->at({1250, 540}); // beside the form, which was brought forward
     EXPECT_EQ(desktop_windows()->describe(main_window).title, "Zuze Vuvurar") << "it takes clicks again";
+}
+
+// The first picture shows all of the window that the user has asked about.
+TEST_F(AgentOnTheDesktop, ClicksIntoTheWindowThatIsMeantWhereAnotherOneOfItsProgramCoversIt) {
+    for (const char* name : {"behind.txt", "front.txt"})
+        ASSERT_TRUE(create_file(home / name, "Dear Ann,"));
+    const OpenProgram front(
+        {"mousepad", "--disable-server", "-o", "window", home / "behind.txt", home / "front.txt"}, "txt");
+    const auto windows = desktop_windows();
+    const auto place = [&](std::string_view title, Point corner) {
+        const auto open = windows->list();
+        const auto window =
+            std::ranges::find_if(open, [&](const DesktopWindow& each) { return each.title.contains(title); });
+        if (window == open.end()) return WindowId(0);
+        const std::string id = std::to_string(window->id);
+        EXPECT_TRUE(run_process({{"xdotool", "windowsize", id, "600", "400", "windowmove", id,
+                                  std::to_string(corner.x), std::to_string(corner.y)}})
+                        ->succeeded());
+        return window->id;
+    };
+    WindowId behind = 0;
+    ASSERT_TRUE(eventually([&] { return (behind = place("behind.txt", {100, 100})) != 0; }));
+    const WindowId cover = place("front.txt", {300, 200});
+    ASSERT_TRUE(windows->activate(cover));
+    ASSERT_TRUE(eventually([&] { return windows->rect(cover).value_or(Rect()).contains({600, 400}); }));
+
+    start("sign",
+          {call("click", {{"x", 800}, {"y", 800}}), call("press_key", {{"keys", "ctrl+end"}}),
+           call("type_text", {{"text", "Bob"}}), call("press_key", {{"keys", "ctrl+s"}})},
+          behind);
+    EXPECT_EQ(answer("sign"), "All is done.");
+    EXPECT_EQ(read_file(home / "behind.txt"), "Dear Ann,Bob") << feed();
+    EXPECT_EQ(read_file(home / "front.txt"), "Dear Ann,") << feed();
 }
 
 TEST_F(AgentOnTheDesktop, LetsOneRunTypeAfterTheOther) {

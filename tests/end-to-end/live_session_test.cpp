@@ -1,6 +1,7 @@
 #include "base/encoding.h"
 #include "end-to-end/running_program.h"
 #include "support/accessible_desktop.h"
+#include "support/hands.h"
 #include "support/scripted_live_server.h"
 #include "support/sound_server.h"
 #include "support/test_keyboard.h"
@@ -11,6 +12,9 @@
 namespace zizo {
 namespace {
 
+using testing::AllOf;
+using testing::Contains;
+using testing::Field;
 using testing::StartsWith;
 
 class LiveOnTheDesktop : public testing::Test {
@@ -65,6 +69,29 @@ TEST_F(LiveOnTheDesktop, FillsInAFormAndGoesOnAfterADrop) {
     EXPECT_EQ(answer(), "Ordered.");
     EXPECT_TRUE(form.comes_to_hold("orders=1")) << form.content();
     EXPECT_EQ(sound.recordings(), 0u);
+}
+
+// It has seen the dialog on the frame that came with the results of its click.
+TEST_F(LiveOnTheDesktop, FillsInADialogThatItsClickHasOpened) {
+    const OpenProgram editor({"mousepad", "--disable-server"}, "Mousepad");
+    LiveLine line = start("/live replace tea by coffee");
+    const auto calls = [&](const std::vector<std::pair<std::string, Json>>& tools) {
+        line.calls(tools);
+        for (const Json& result : line.next_results())
+            EXPECT_FALSE(result.contains("error")) << write_json(result);
+    };
+    calls({{"click_element", {{"name", "Search"}, {"role", "menuitem"}}}});
+    calls({{"click_element", {{"name", "Find and Replace…"}}}});
+    calls({{"type_text", {{"text", "tea"}}},
+           {"press_key", {{"keys", "Tab"}}},
+           {"type_text", {{"text", "coffee"}}}});
+    const Hands hands;
+    const auto fields =
+        hands.accessibility->descendants(hands.windows->foreground(), {.types = {ControlType::edit}});
+    EXPECT_THAT(fields.value(), AllOf(Contains(Field(&AccessibleNode::value, "tea")),
+                                      Contains(Field(&AccessibleNode::value, "coffee"))));
+    line.call("task_done", {{"summary", "Ready."}});
+    EXPECT_EQ(answer(), "Ready.");
 }
 
 TEST_F(LiveOnTheDesktop, ListensInSightSpeaksAndStopsForEscape) {

@@ -19,7 +19,10 @@ public:
     ToolOutcome call(std::string name, Json arguments = Json::object()) {
         const ToolCallContext context{run_id, user, stop.get_token(), desktop, mandate};
         const Tool* tool = tools.find(name);
-        return tool ? tool->execute_tool(context, arguments) : tool_error("Unknown tool: " + name);
+        ToolOutcome outcome =
+            tool ? tool->execute_tool(context, arguments) : tool_error("Unknown tool: " + name);
+        if (outcome.screenshot) static_cast<Screenshot&>(desktop.picture) = *outcome.screenshot;
+        return outcome;
     }
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agent/live/live_run.h"
+#include "desktop/agent_window.h"
 
 namespace zizo {
 
@@ -14,11 +15,11 @@ public:
     std::optional<std::string> frame_after_settle(Milliseconds settle);
 
 private:
-    std::optional<std::string> frame_of(const Pixels& pixels, LastScreenshotRect shown);
+    std::string given(const Screenshot& frame, AgentWindow::Comes comes);
 
     LiveRun& run_;
-    std::optional<PixelSignature> last_;
-    std::chrono::steady_clock::time_point last_time_;
+    ScreenCapture capture_ = run_.services.capture.for_film();
+    std::optional<std::chrono::steady_clock::time_point> last_time_;
 };
 
 } // namespace zizo

@@ -76,7 +76,11 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
         services.events,
         {.source = id, .kind = "plan", .message = "Understanding your request…", .subject = told});
 
-    DriveRunInput run{.run_id = id, .user = request.user, .task = task, .stop = any_stop.token()};
+    DriveRunInput run{.run_id = id,
+                      .user = request.user,
+                      .task = task,
+                      .desktop = {.shared = &services.shared_desktop},
+                      .stop = any_stop.token()};
     AgentWindow(services.windows, run.desktop).begin_in(request.target_window);
     if (resumed) {
         run.ledger = std::move(resumed->ledger);

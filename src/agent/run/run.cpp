@@ -26,7 +26,6 @@ Run::Run(const RunServices& services, DriveRunInput input)
       history(std::move(input.history)), ledger(std::move(input.ledger)),
       watch(task.contains("[GOAL MODE]"), services.clock), desktop(std::move(input.desktop)),
       mandate(std::move(input.mandate)), needs_a_yes(input.needs_a_yes) {
-    desktop.shared = &services.shared_desktop;
     offer_gained_tools();
 }
 

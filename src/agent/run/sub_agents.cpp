@@ -95,6 +95,7 @@ RunEnd subagent_run(const RunServices& services, const std::string& id, const Su
                                     .tools = tools_of(task, services.tools)},
                          .mandate = caller.mandate,
                          .needs_a_yes = caller.needs_a_yes && *caller.needs_a_yes,
+                         .desktop = {.shared = &services.shared_desktop},
                          .stop = stop.token()});
     } catch (const std::exception& failure) {
         end.text = failure.what();

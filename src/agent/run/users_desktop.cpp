@@ -44,4 +44,12 @@ SharedDesktop::PutBack UsersDesktop::keep_caret(const DesktopWindow& window) {
     };
 }
 
+SharedDesktop::PageAddress UsersDesktop::ask_for_page(WindowId window) {
+    auto address = std::make_shared<PageAddress::element_type>();
+    parts_.workers.run([this, window, address](std::stop_token) {
+        address->store(std::make_shared<const std::string>(page_address(window)));
+    });
+    return address;
+}
+
 } // namespace zizo

@@ -40,6 +40,7 @@ public:
     PutBack keep_caret(const DesktopWindow& window) override;
     void press_escape() override { (void)parts_.keyboard.press_key_combo("esc"); }
     std::string page_address(WindowId window) override { return parts_.screen.browser_address(window); }
+    PageAddress ask_for_page(WindowId window) override;
     std::string control_at(WindowId window, Point place) override {
         return parts_.screen.control_at(window, place);
     }

@@ -123,12 +123,9 @@ std::optional<std::string> change_of(const ToolCall& call) {
 }
 
 std::string what_lies_at(const ToolArguments& arguments, const DesktopState& desktop) {
-    const auto place = map_normalized_point(arguments.number("x"), arguments.number("y"), desktop.screenshot);
-    if (!place) return {};
-    const auto window = std::ranges::find_if(
-        desktop.pictured_windows, [&](const SeenWindow& each) { return each.place.contains(*place); });
-    return window == desktop.pictured_windows.end() ? std::string()
-                                                    : desktop.shared->control_at(window->id, *place);
+    const auto place = map_normalized_point(arguments.number("x"), arguments.number("y"), desktop.picture);
+    const SeenWindow* const window = place ? desktop.picture.window_at(*place) : nullptr;
+    return window ? desktop.shared->control_at(window->id, *place) : std::string();
 }
 
 // A control, a text and a program, as the user knows them: the model's ids and places tell him nothing.

@@ -155,7 +155,7 @@ private:
                 before_ = std::move(screenshot->picture);
             document_before_ = own_document();
             const bool is_as_seen =
-                !has_acted_ || !points_at_something_else(call, run_.desktop.picture, before_);
+                !has_acted_ || !points_at_something_else(call, run_.desktop.picture.picture, before_);
             has_acted_ = true;
             return is_as_seen ? Result<>() : fail(notes::moved_away, notes::point_again);
         };
@@ -166,7 +166,6 @@ private:
                 add_screenshot(call, outcome);
             else
                 let_screen_settle(call, outcome);
-            if (outcome.image) run_.desktop.picture = outcome.image;
         };
         return perform_call(
             services_, context_, *tool, call,
@@ -176,31 +175,28 @@ private:
     // Most such calls fail since the screen is no longer what the model takes it for. It needs no second
     // picture of what it has seen, unless it believes more has happened.
     void show_failure(ToolOutcome& outcome, bool in_the_middle) {
-        if (outcome.image || run_.is_stopped()) return;
-        LastScreenshotRect shown;
-        auto now = look(0ms, shown);
-        const auto& seen = run_.desktop.picture;
+        if (outcome.screenshot || run_.is_stopped()) return;
+        auto now = look(0ms);
+        const auto& seen = run_.desktop.picture.picture;
         const bool knows_it = !in_the_middle && run_.steps_without_screen == 0 && seen && now &&
-                              !shows_something_else(seen->pixels, now->pixels);
-        if (!now || knows_it) return;
-        run_.desktop.screenshot = shown;
-        outcome.image = std::move(now);
+                              !shows_something_else(seen->pixels, now->picture->pixels);
+        if (!knows_it) outcome.screenshot = std::move(now);
     }
 
     // After what acts on the desktop; all else stays as it is.
     void add_screenshot(const ToolCall& call, ToolOutcome& outcome) {
         const auto settle = call.tool->settle_ms;
-        if (!settle || outcome.image || outcome.failed()) return;
-        outcome.image = look(Milliseconds(*settle), run_.desktop.screenshot,
-                             effect_of(outcome, call.name == "type_text"));
-        if (!outcome.image) return;
+        if (!settle || outcome.screenshot || outcome.failed()) return;
+        outcome.screenshot = look(Milliseconds(*settle), effect_of(outcome, call.name == "type_text"));
+        if (!outcome.screenshot) return;
+        const Picture& now = *outcome.screenshot->picture;
         // A save may only write the file or take away the star, and our own window may lie over that.
         if (!outcome.changed && before_ && own_document() != document_before_) outcome.changed = true;
         const bool shows_nothing =
-            before_ && !outcome.changed && !shows_something_else(before_->pixels, outcome.image->pixels);
+            before_ && !outcome.changed && !shows_something_else(before_->pixels, now.pixels);
         if (shows_nothing)
             outcome.changed = false;
-        else if (before_ && !outcome.changed && screen_changed(before_->signature, outcome.image->signature))
+        else if (before_ && !outcome.changed && screen_changed(before_->signature, now.signature))
             outcome.changed = true;
         if (shows_nothing && outcome.data.is_object())
             outcome.data["verification"] = notes::unchanged_screenshot;
@@ -225,23 +221,21 @@ private:
 
     void let_screen_settle(const ToolCall& call, ToolOutcome& outcome) {
         const auto settle = call.tool->settle_ms;
-        if (!settle || outcome.image) return;
-        LastScreenshotRect unseen; // by the model, whose coordinates mean the last it saw
-        look(Milliseconds(*settle), unseen, effect_of(outcome, !call.tool->changes_window));
+        if (!settle || outcome.screenshot) return;
+        look(Milliseconds(*settle), effect_of(outcome, !call.tool->changes_window));
         window_changed_ |= call.tool->changes_window;
         if (outcome.data.is_object()) outcome.data["batched"] = notes::no_screenshot;
     }
 
-    std::shared_ptr<const Picture> look(Milliseconds settle, LastScreenshotRect& shown,
-                                        const std::function<bool(const Picture&)>& shows_effect = {}) const {
-        return capture_after_settle(services_.capture, settle, shown, run_.stop, services_.clock,
-                                    shows_effect);
+    std::optional<Screenshot> look(Milliseconds settle,
+                                   const std::function<bool(const Picture&)>& shows_effect = {}) const {
+        return capture_after_settle(services_.capture, settle, run_.stop, services_.clock, shows_effect);
     }
 
     // ---- After
 
     void judge(const ToolCall& call, std::string_view label, ToolOutcome& outcome) {
-        if (outcome.image) run_.watch.see_screen(*outcome.image);
+        if (outcome.screenshot) run_.watch.see_screen(*outcome.screenshot->picture);
         run_.standing.call_ended(call, outcome);
         if (const auto doubt = run_.standing.take_doubt())
             outcome.data["earlier_failure"] = fmt::format(notes::earlier_failure, label_in_log(doubt->label));
@@ -306,7 +300,7 @@ private:
         if (outcome.changed_lines) run_.phase.add(*outcome.changed_lines);
         run_.tell(call_ended(context_, call, outcome));
         answer(call, std::move(outcome.data));
-        if (outcome.image) show(*outcome.image);
+        if (outcome.screenshot) show(*outcome.screenshot->picture);
     }
 
     void show(const Picture& picture) {
@@ -317,13 +311,10 @@ private:
 
     // The steps that were broken off start from what is there now.
     void show_screen() {
-        DesktopState& desktop = run_.desktop;
-        const auto now = look(0ms, desktop.screenshot);
+        const auto now = look(0ms);
         if (!now) return;
-        AgentWindow(services_.windows, desktop).look_around();
-        desktop.pictured_windows = desktop.windows;
-        desktop.picture = now;
-        show(*now);
+        AgentWindow(services_.windows, run_.desktop).note_picture(*now);
+        show(*now->picture);
     }
 
     void answer(const ToolCall& call, Json response) {
@@ -373,7 +364,6 @@ private:
             run_.remark("Compacting older steps to keep the context small…");
         return std::nullopt;
     }
-                             .task = run_.task,
 
     Run& run_;
     const RunServices& services_;
@@ -383,6 +373,7 @@ private:
                              .stop = run_.stop,
                              .desktop = run_.desktop,
                              .mandate = run_.mandate,
+                             .task = run_.task,
                              .user_words = run_.ledger.user_words,
                              .gained = &run_.own_tools,
                              .needs_a_yes = &run_.needs_a_yes};

@@ -1,32 +1,12 @@
 #include "agent/run/calls/on_desktop.h"
 
 #include "agent/run/calls/desktop_gate.h"
-#include "desktop/text_keys.h"
 
-#include <algorithm>
-#include <atomic>
-#include <memory>
 #include <utility>
 
 namespace zizo {
 
 namespace {
-
-// For the model's next step, which begins in some seconds.
-void read_page_address(const RunServices& services, DesktopState& desktop) {
-    if (!desktop.target) return;
-    const WindowId window = desktop.target->window;
-    const auto is_unheard_of = [&](const SeenWindow& seen) {
-        return seen.id == window && seen.turned_by_user;
-    };
-    if (std::ranges::any_of(desktop.windows, is_unheard_of)) return;
-    desktop.page = {};
-    if (app_kind_for_exe(services.windows.describe(window).program) != AppKind::browser) return;
-    desktop.page = {window, std::make_shared<std::atomic<std::shared_ptr<const std::string>>>()};
-    services.workers.run([shared = desktop.shared, window, address = desktop.page.address](std::stop_token) {
-        address->store(std::make_shared<const std::string>(shared->page_address(window)));
-    });
-}
 
 // Nothing is wrong with such a call.
 ToolOutcome has_waited_in_vain(const Failure& why) {
@@ -79,11 +59,11 @@ ToolOutcome DesktopTurn::act_until_user_does(const Tool& tool, ToolCallContext c
 void DesktopTurn::look_around(const Tool& tool, ToolOutcome& outcome) {
     if (how_.look_afterwards) how_.look_afterwards(outcome);
     // Between the actions of one reply the model sees nothing, and the user goes on.
-    const bool acts = tool.record.effect == Effect::desktop, is_told = outcome.image || !acts;
-    if (outcome.image || tool.record.needs_windows || acts)
-        window_.look_around(is_told ? AgentWindow::Shown::all : AgentWindow::Shown::nothing);
-    if (outcome.image) desktop_.pictured_windows = desktop_.windows;
-    if (outcome.image) read_page_address(services_, desktop_);
+    const bool acts = tool.record.effect == Effect::desktop;
+    if (outcome.screenshot)
+        window_.note_picture(*outcome.screenshot);
+    else if (tool.record.needs_windows || acts)
+        window_.look_around(acts ? AgentWindow::Shown::nothing : AgentWindow::Shown::all);
     if (const auto note = window_.note_on_front(); note && outcome.data.is_object())
         outcome.data["in_front"] = *note;
     if (const auto note = window_.note_on_users_keys(); note && outcome.data.is_object())

@@ -28,23 +28,15 @@ namespace {
 
 constexpr std::size_t short_answer = 400; // characters
 
-struct SeenScreen {
-    std::string context;
-    std::optional<Screenshot> screenshot;
-};
-
 // In a thread of its own: programs that hang take their time, and other sources can be asked meanwhile.
-OneAnswer<SeenScreen> look_at_screen(const RunServices& services, const AgentRunRequest& request,
-                                     const std::string& environment) {
-    OneAnswer<SeenScreen> seen;
+OneAnswer<std::string> ask_for_context(const RunServices& services, const AgentRunRequest& request,
+                                       const std::string& environment) {
+    OneAnswer<std::string> context;
     services.workers.run([&screen = services.screen_context, window = request.target_window,
-                          point = request.point, environment, answer = seen.sender()](std::stop_token) {
-        SeenScreen look{screen.screen_context_block(window, point, environment), std::nullopt};
-        if (auto screenshot = screen.capture_target_window(window, point))
-            look.screenshot = std::move(*screenshot);
-        answer.send(std::move(look));
+                          point = request.point, environment, answer = context.sender()](std::stop_token) {
+        answer.send(screen.screen_context_block(window, point, environment));
     });
-    return seen;
+    return context;
 }
 
 // What came along may be a whole book, and stands before the words. How the user wants things done holds for
@@ -175,14 +167,15 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
                   .autonomous = request.autonomous};
 
     constexpr Milliseconds patience_with_programs = 15s;
-    auto looking = look_at_screen(services, request, run.prompt.environment);
+    auto asking = ask_for_context(services, request, run.prompt.environment);
+    const auto seen = services.screen_context.capture_target_window(request.target_window, request.point);
+    if (seen) AgentWindow(services.windows, run.desktop).note_picture(*seen);
     const std::string conversation = recent_conversation(services, request, run.stop);
-    const SeenScreen seen = looking.wait(patience_with_programs, run.stop).value_or(SeenScreen());
+    const std::string screen = asking.wait(patience_with_programs, run.stop).value_or("");
 
     const auto project = project_folder_from_task(run.task);
     const BrowserLinkStatus link = services.browser_link();
-    const std::string context =
-        conversation + left_by_earlier_tasks(services, run.mandate->id) + seen.context;
+    const std::string context = conversation + left_by_earlier_tasks(services, run.mandate->id) + screen;
     run.history.add_note(
         sections({context, abilities(services.tools, link, mcp_servers), project_notes(services, project),
                   services.memory.facts_for_run(request.user.user_id(), project),
@@ -190,13 +183,7 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
                   video_hint(run.task, context), services.skills.section_for_a_run()}) +
         fmt::format("[TASK]\n{}{}", run.task, resume_note));
 
-    if (seen.screenshot) {
-        run.history.add_screenshot(inline_data(*seen.screenshot->picture));
-        run.desktop.screenshot.shown = seen.screenshot->shows;
-        run.desktop.picture = seen.screenshot->picture;
-        AgentWindow(services.windows, run.desktop).look_around();
-        run.desktop.pictured_windows = run.desktop.windows;
-    }
+    if (seen) run.history.add_screenshot(inline_data(*seen->picture));
     if (const auto attached = data_url_to_inline_data(request.image_data_url.value_or(""))) {
         run.history.add_note(
             "[USER-ATTACHED IMAGE - provided by the user with their message, not a screen capture]");

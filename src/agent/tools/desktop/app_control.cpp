@@ -39,7 +39,7 @@ Result<DesktopWindow> allowed(const AgentDesktop& desktop, const ToolCallContext
 
 Result<AgentWindow::Way> AgentDesktop::allow_point(const ToolCallContext& context, Point place) const {
     AgentWindow window = window_of(context);
-    const SeenWindow* pictured = window.pictured_at(place);
+    const SeenWindow* const pictured = context.desktop.picture.window_at(place);
     TRY(allowed(*this, context, pictured ? pictured->id : 0, [&]() -> Result<WindowId> {
         const auto way =
             TRY(window.way_to_pictured(place)); // not while the user is asked: he answers by a click

@@ -16,14 +16,14 @@ namespace zizo {
 namespace {
 
 Result<Point> point_meant(const ToolCallContext& context, const ToolArguments& arguments) {
-    return map_normalized_point(arguments.number("x"), arguments.number("y"), context.desktop.screenshot);
+    return map_normalized_point(arguments.number("x"), arguments.number("y"), context.desktop.picture);
 }
 
 // Returns where.
 Result<Point> click_there(const AgentDesktop& desktop, const ToolCallContext& context,
                           const ToolArguments& arguments, MouseButton button, int times) {
     const Point place = TRY(point_meant(context, arguments));
-    const SeenWindow* pictured = desktop.window_of(context).pictured_at(place);
+    const SeenWindow* const pictured = context.desktop.picture.window_at(place);
     const WindowId window = pictured ? pictured->id : 0;
     TRY(desktop.check_answer(context, window, [&]() -> Result<std::string> {
         return desktop.accessibility.elements_in(window, {&place, 1}, 1s, context.stop).front().name;

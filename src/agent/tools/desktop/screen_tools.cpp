@@ -11,13 +11,12 @@ namespace zizo {
 
 namespace {
 
-Result<ToolOutcome> capture_screen(const AgentDesktop& desktop, const ToolCallContext& context,
+Result<ToolOutcome> capture_screen(const AgentDesktop& desktop, const ToolCallContext&,
                                    const ToolArguments&) {
     Screenshot screenshot = TRY(desktop.capture.capture_screen());
-    context.desktop.screenshot.shown = screenshot.shows;
     return ToolOutcome{
         .text = "captured screenshot",
-        .image = std::move(screenshot.picture),
+        .screenshot = std::move(screenshot),
         .data = {{"result", "screenshot captured - use normalized 0-1000 x/y relative to this image for "
                             "the next click/scroll"}}};
 }
