@@ -304,6 +304,35 @@ TEST_F(Commands, FailWithWhatFailedBeforeTheLastLook) {
         EXPECT_EQ(run(line).data["stdout"], "deep\n") << line;
 }
 
+// Nobody takes a no for a failure, wherever it is said.
+TEST_F(Commands, TellANoFromAFailure) {
+    const std::pair<const char*, bool> cases[] = {
+        {"grep -q milk list", true},
+        {"grep -q milk list && echo yes", true},
+        {"[ -d old ] && mv old new", true},
+        {"[ -f list ] && mv list /gone/list", false},
+        {"for f in *; do [ -d $f ] && rm -r $f; done", true},
+        {"ls | while read f; do grep -q milk $f && echo $f; done", true},
+        {"while read l; do sh -c 'exit 1'; done < list", false},
+        {"i=1; while [ $i -lt 2 ]; do i=2; sh -c 'exit 1'; done", false},
+        {"(cd . && grep milk list)", true},
+        {"n=$(grep -c milk list)", true},
+        {"grep milk list || exit 1", false},
+        {"grep -q tea list && sh -c 'echo 2 tests failed; exit 1'", false},
+        {"cat gone", false},
+        {"touch a.jpg; mkdir -p Images; mv *.jpg *.png Images/ 2>/dev/null", true},
+        {"touch a.jpg; for f in *.jpg *.png; do mv -n $f Images 2>/dev/null; done", true},
+        {"touch a.jpg; mv *.jpg *.png Gone/ 2>/dev/null", false},
+        {"touch a.jpg; mv -f *.jpg *.png Images/", false},
+    };
+    for (const auto& [line, is_a_no] : cases) {
+        run("echo tea > list");
+        const ToolOutcome outcome = run(line);
+        EXPECT_EQ(outcome.data.value("exit_code", 0), 1) << line << outcome.data;
+        EXPECT_EQ(outcome.found_nothing, is_a_no) << line;
+    }
+}
+
 TEST_F(Commands, WaitForNoEditorAndColourNothing) {
     const Json committed =
         run("git init -q . && git -c user.name=a -c user.email=a commit --allow-empty").data;

@@ -6,7 +6,6 @@
 #include "agent/run/calls/watches.h"
 #include "agent/run/prompt/notes.h"
 #include "agent/safety/call_reading.h"
-#include "agent/safety/commands/programs.h"
 #include "agent/safety/hooks.h"
 #include "agent/state/paths.h"
 #include "agent/tools/files/diagnostics.h"
@@ -31,15 +30,6 @@ void run_hooks(const GuardConfig& config, const ToolCallContext& context, const 
         if (!is_blank(text)) said.push_back(std::move(text));
     }
     if (!said.empty()) outcome.data["hook_output"] = shorten_middle(join(said, "\n"), 3000);
-}
-
-// Something is not there or not the same, which may be just what had to be shown.
-bool answers_no(const ToolCall& call, const Json& result) {
-    if (integer_member(result, "exit_code") != 1 || !is_blank(text_member(result, "stderr").value_or("")))
-        return false;
-    const auto& commands = line_of(call).written().commands;
-    return !commands.empty() && !commands.back().words.empty() &&
-           does(commands.back().words.front().text, says_no);
 }
 
 std::optional<CallFailure> failure_of(const ToolCall& call, const ToolOutcome& outcome) {
@@ -149,7 +139,7 @@ bool goes_on(const ToolCall& call) {
 bool has_call_failed(const ToolCall& call, const ToolOutcome& outcome) {
     const bool is_ours = call.tool->effect != Effect::unknown;
     return outcome.failed() ||
-           (is_ours && bool_member(outcome.data, "ok") == false && !answers_no(call, outcome.data));
+           (is_ours && bool_member(outcome.data, "ok") == false && !outcome.found_nothing);
 }
 
 } // namespace zizo

@@ -57,7 +57,7 @@ constexpr Row table[] = {
     {runs_given,
      "! . : alias break builtin case continue date declare dirs do doas done elif else env esac eval exec "
      "exit export expr false fi flock free function getopts hash history id if ionice jobs kill killall let "
-     "local nice nohup nproc ping popd printenv program pushd read readonly return select set setsid shift "
+     "local nice nohup nproc ping popd printenv program pushd readonly return select set setsid shift "
      "shopt sleep source stdbuf sudo then time timeout trap true ulimit umask unalias uname unset until "
      "uptime wait watch while whoami xargs yes { }"},
     {runs_given | reads_commands,
@@ -72,7 +72,7 @@ constexpr Row table[] = {
      "alacritty foot gnome-terminal kitty konsole lxterminal mate-terminal x-terminal-emulator "
      "xfce4-terminal xterm"},
     {runs_given | says_no,
-     "command pkill"},
+     "command pkill read"},
     {fetches_projects,
      "bzr cargo composer conda docker gem go gradle helm hg mvn npm npx pip pip3 pipx pnpm podman poetry svn "
      "uv yarn"},

@@ -40,7 +40,8 @@ void BackgroundJob::follow(std::stop_token stop) {
     // What it left behind may hold the stream open, so its own last words are what the pipe now has.
     for (std::size_t left = largest_pipe, count; left > 0 && (count = read_piece(0ms)) > 0;)
         left -= std::min(left, count);
-    const auto [exit_code, remark] = description.request.exit_codes.judge(process_.exit_code().value_or(-1));
+    const auto [exit_code, remark, found_nothing] =
+        description.request.exit_codes.judge(process_.exit_code().value_or(-1));
     {
         const std::lock_guard held(lock_);
         newest_output_ += remark;

@@ -18,12 +18,25 @@ namespace {
 bool only_looks(const ShellCommand& command) { return zizo::only_looks(as_written(command)); }
 bool works(const ShellCommand* command) { return !command || !only_looks(*command); }
 
-bool has_failed(const ShellCommand* command, int exit_code) {
-    constexpr int reader_had_enough = 141, as_curl_says_it = 23;
-    if (exit_code == 0 || exit_code == reader_had_enough || !works(command)) return false;
-    const std::string program = command && !command->words.empty() ? command->words[0].text : "";
-    return !(exit_code == 1 && does(program, says_no)) &&
-           !(exit_code == as_curl_says_it && program == "curl");
+std::string program_of(const ShellCommand& command) {
+    return command.words.empty() ? "" : command.words[0].text;
+}
+
+// `mv *.jpg *.png Images/ 2>/dev/null` has done its work where there is no PNG.
+bool misses_only_patterns(const ReadLine& line, std::string_view program) {
+    int names_left = 1000;
+    bool hides_errors = false, misses_some = false;
+    for (const PlainCommand& command : line.runs().commands) {
+        const bool is_it = command.program == program;
+        hides_errors |= is_it && std::ranges::count(command.writes, "/dev/null") > 0;
+        for (const std::string& word : command.operands()) {
+            const bool is_pattern = word.find_first_of("*?[") != word.npos,
+                       is_there = !files_matching(path_in(command.folder, word), names_left).empty();
+            if (is_it && !is_pattern && !is_there && !word.contains('$')) return false;
+            misses_some |= is_pattern && !is_there;
+        }
+    }
+    return hides_errors && misses_some;
 }
 
 // What the last command of a pipe reads from.
@@ -47,19 +60,19 @@ bool stands_alone(std::string_view line, const ShellCommand& command, const Shel
 
 } // namespace
 
-ExitCodes::ExitCodes(const ReadLine& line) {
+ExitCodes::ExitCodes(const ReadLine& line) : line_(&line) {
     const auto& commands = line.written().commands;
     bool is_in_group = false;
     std::set<std::size_t> lengths; // of later pipes, which bash tells apart by nothing else
     for (std::size_t last = commands.size(); last-- > 0 && part_.empty();) {
         const ShellCommand& command = commands[last];
-        const std::string program = command.words.empty() ? "" : command.words[0].text;
+        const std::string program = program_of(command);
         const bool ends_group = is_listed(program, ends_of_groups);
         auto before_pipe = piped_into(commands, ends_group ? command.group.value_or(last) : last);
         const bool is_read = std::ranges::count(commands, std::optional(last), &ShellCommand::fed_by) > 0;
         const bool stands_out = is_read || lengths.insert(before_pipe.size()).second;
         if (std::ranges::any_of(before_pipe, works)) {
-            if (!stands_out) return;
+            if (!stands_out) break;
             sign_ = fmt::format("{} ", before_pipe.size() + 1);
             part_ = std::move(before_pipe);
         } else if (ends_group) {
@@ -68,13 +81,18 @@ ExitCodes::ExitCodes(const ReadLine& line) {
             const bool is_last = last + 1 == commands.size();
             if (is_last || is_in_group || !before_pipe.empty() || program.contains('\'') ||
                 !stands_alone(line.text(), command, commands[last + 1]))
-                return;
+                break;
             sign_ = fmt::format("1 {} ", program);
             part_ = {&command};
         }
     }
+    const auto may_say_no = [](const ShellCommand& command) {
+        return does(program_of(command), says_no) || !command.writes.empty();
+    };
     int ends[2];
-    if (part_.empty() || ::pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return;
+    if ((part_.empty() && (commands.size() < 2 || std::ranges::none_of(commands, may_say_no))) ||
+        ::pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0)
+        return;
     told_ = Descriptor(ends[0]);
     tells_ = Descriptor(ends[1]);
 }
@@ -82,29 +100,59 @@ ExitCodes::ExitCodes(const ReadLine& line) {
 void ExitCodes::have_told_by(ProcessSpec& bash) const {
     if (!tells_) return;
     // What runs between two commands must leave "$_" as it is: `mkdir a; cd $_` would lead home.
-    const std::string between = fmt::format(
-        "{{ zizo_ends=(\"${{PIPESTATUS[@]}}\") zizo_word=$_; [[ \"${{#zizo_ends[@]}} $zizo_last \" "
-        "!= '{}'* ]] || "
-        "zizo_told=\"${{zizo_ends[@]}}\"; zizo_last=$BASH_COMMAND; : \"$zizo_word\"; }} 2> /dev/null",
-        sign_);
-    const std::string at_exit = fmt::format("{{ echo \"${{zizo_told-}}\" > /proc/{}/fd/{}; }} 2> /dev/null",
-                                            ::getpid(), tells_.get());
+    const std::string between =
+        part_.empty()
+            ? ""
+            : fmt::format(
+                  "{{ zizo_ends=(\"${{PIPESTATUS[@]}}\") zizo_word=$_; [[ \"${{#zizo_ends[@]}} $zizo_last \" "
+                  "!= '{}'* ]] || "
+                  "zizo_told=\"${{zizo_ends[@]}}\"; zizo_last=$BASH_COMMAND; : \"$zizo_word\"; }} 2> "
+                  "/dev/null",
+                  sign_);
+    const std::string at_exit = fmt::format(
+        "{{ printf '%s\n%.900s' \"${{zizo_told-}}\" \"$BASH_COMMAND\" > /proc/{}/fd/{}; }} 2> /dev/null",
+        ::getpid(), tells_.get());
     bash.arguments.back().insert(0, "trap \"$1\" DEBUG; trap \"$2\" EXIT; shift 2; ");
     bash.arguments.insert(bash.arguments.end(), {"bash", between, at_exit});
 }
 
+bool ExitCodes::has_failed(const ShellCommand* command, int exit_code) const {
+    constexpr int reader_had_enough = 141, as_curl_says_it = 23;
+    if (exit_code == 0 || exit_code == reader_had_enough || !works(command)) return false;
+    const std::string program = command ? program_of(*command) : "";
+    return !(exit_code == 1 && (does(program, says_no) || misses_only_patterns(*line_, program))) &&
+           !(exit_code == as_curl_says_it && program == "curl");
+}
+
+bool ExitCodes::has_found_nothing(std::string_view last_command) const {
+    const auto& commands = line_->written().commands;
+    // Of what was done last in a subshell or in the rounds of a `while`, bash tells nothing.
+    const bool is_told = !commands.empty() && commands.back().subshells.empty() &&
+                         !line_->text().contains("while ") && !line_->text().contains("until ");
+    const ShellLine told = read_shell_line(is_told ? last_command : "");
+    bool finds_nothing = false;
+    for (const ShellCommand& command : told.commands.empty() ? commands : told.commands) {
+        const std::string program = program_of(command);
+        if (program.empty() || is_listed(program, ends_of_groups)) continue;
+        if (has_failed(&command, 1)) return false;
+        finds_nothing |= does(program, says_no) || works(&command);
+    }
+    return finds_nothing;
+}
+
 ExitCodes::Verdict ExitCodes::judge(int exit_code) const {
-    char text[1024];
+    char text[2048];
     const ssize_t length = told_ ? ::read(told_.get(), text, sizeof text) : 0;
-    const auto ends = split_words(std::string_view(text, std::size_t(std::max<ssize_t>(length, 0))));
-    if (ends.size() < part_.size()) return {exit_code};
-    for (std::size_t place = 0; place < part_.size(); ++place)
+    const std::string_view told(text, std::size_t(std::max<ssize_t>(length, 0)));
+    const std::size_t end_of_codes = std::min(told.find('\n'), told.size());
+    const auto ends = split_words(told.substr(0, end_of_codes));
+    for (std::size_t place = 0; ends.size() >= part_.size() && place < part_.size(); ++place)
         if (const int end = std::atoi(std::string(ends[place]).c_str()); has_failed(part_[place], end))
             return {end, fmt::format("Exit code {} is that of {}.\n", end,
                                      ends.size() > 1 || !part_[0]
                                          ? "a command before the pipe"
-                                         : part_[0]->words[0].text + ", before the last commands")};
-    return {exit_code};
+                                         : program_of(*part_[0]) + ", before the last commands")};
+    return {exit_code, "", line_ && exit_code == 1 && has_found_nothing(told.substr(end_of_codes))};
 }
 
 } // namespace zizo

@@ -21,10 +21,16 @@ public:
     struct Verdict {
         int exit_code;
         std::string remark{}; // for the model, where another command than the last has failed
+        bool found_nothing =
+            false; // it is 1, since something isn't there or not the same, and no work has failed
     };
     Verdict judge(int exit_code) const; // of bash, when it has ended
 
 private:
+    bool has_failed(const ShellCommand* command, int exit_code) const;
+    bool has_found_nothing(std::string_view last_command) const;
+
+    const ReadLine* line_ = nullptr;
     std::vector<const ShellCommand*> part_; // whose ends count; null: a group, of which little is known
     std::string sign_;                      // how many ends it has, and for a single command its program
     Descriptor told_, tells_;

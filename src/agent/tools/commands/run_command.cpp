@@ -39,7 +39,7 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
     if (finished->end == End::stopped)
         return tool_error("Stopped at your request (the command and its child processes were ended).");
 
-    const auto [exit_code, remark] = request.exit_codes.judge(finished->exit_code);
+    const auto [exit_code, remark, found_nothing] = request.exit_codes.judge(finished->exit_code);
     finished->exit_code = exit_code;
     const std::string output = text_of(finished->output), error = text_of(finished->error) + remark;
     const bool timed_out = finished->end == End::timed_out,
@@ -66,7 +66,9 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
         data["truncation_note"] =
             "The middle of the output was dropped (256 KiB per stream kept). Narrow the command (head, tail, "
             "a filter, or write to a log file and read_file it) instead of re-running it.";
-    return {.text = short_result(*finished, output, error), .data = std::move(data)};
+    return {.text = short_result(*finished, output, error),
+            .data = std::move(data),
+            .found_nothing = found_nothing};
 }
 
 Result<fs::path> new_log_file() {
