@@ -28,15 +28,15 @@ void BegunInGit::note_use(const fs::path& repository) {
 }
 
 std::vector<std::string> BegunInGit::call_ended(const fs::path& repository, const RepositoryState& before,
-                                                std::string_view last_verb, bool goes_on) {
+                                                std::string_view last_verbs, bool goes_on) {
     std::vector<std::string> left;
     const std::lock_guard held(lock_);
     const auto now = state_of_repository(repository, &before);
     if (!now) return left;
     for (const Begun& begun : begun_since(repository, before, *now)) {
-        const bool was_all =
-            (begun.kind == Kind::stash && last_verb == "stash") ||
-            (begun.kind == Kind::left_branch && (last_verb == "checkout" || last_verb == "switch"));
+        const bool was_all = (begun.kind == Kind::stash && last_verbs.contains("stash")) ||
+                             (begun.kind == Kind::left_branch &&
+                              (last_verbs.contains("checkout") || last_verbs.contains("switch")));
         left.push_back(told(begun, *now).sentence);
         begun_.emplace(begun, !was_all);
     }

@@ -26,11 +26,11 @@ public:
     std::optional<RepositoryState> state_before(const std::filesystem::path& repository) const; // a call
     // By a call: who stashes his changes and goes on needs them back, and else that was all he wanted.
     void note_use(const std::filesystem::path& repository);
-    // After a call of the task's, of which it is known how the repository stood before, and with which verb
+    // After a call of the task's, of which it is known how the repository stood before, and with which verbs
     // of git it ended. What goes on behind the end of the call may still begin something. Gives what it has
     // left so, in sentences.
     std::vector<std::string> call_ended(const std::filesystem::path& repository,
-                                        const RepositoryState& before, std::string_view last_verb,
+                                        const RepositoryState& before, std::string_view last_verbs,
                                         bool goes_on);
 
     std::vector<LeftInGit> left() const; // that still is so, and is in the way

@@ -2,6 +2,7 @@
 #include "agent/run/calls/watches.h"
 #include "agent/run/prompt/notes.h"
 #include "agent/safety/call_reading.h"
+#include "agent/safety/commands/programs.h"
 #include "agent/state/file_history.h"
 #include "agent/state/known_files.h"
 #include "agent/state/past_tasks.h"
@@ -43,15 +44,12 @@ std::set<fs::path> repositories_of(const ToolCall& call) {
 
 std::map<fs::path, RepositoryState> states_before(const ToolCallContext& context, const ToolCall& call) {
     BegunInGit& begun = context.mandate->begun_in_git;
-    const bool only_looks = !does_more_than_look(call),
-               may_begin = runs_commands(call) || call.tool->effect == Effect::unknown;
+    const bool may_begin = runs_commands(call) || call.tool->effect == Effect::unknown;
     std::map<fs::path, RepositoryState> states;
-    if (begun.is_empty() && (only_looks || !may_begin)) return states;
-    if (only_looks && runs_commands(call) && std::ranges::all_of(line_of(call).runs().commands, is_git))
-        return states;
+    if (!does_more_than_look(call) || (begun.is_empty() && !may_begin)) return states;
     for (const fs::path& repository : repositories_of(call)) {
         begun.note_use(repository);
-        auto state = only_looks || !may_begin ? std::nullopt : begun.state_before(repository);
+        auto state = may_begin ? begun.state_before(repository) : std::nullopt;
         if (!state) continue;
         // What was cloned to build a release of it has no branch that anybody wants back.
         if (context.mandate->origins.of(repository)) state->branch.clear();
@@ -60,10 +58,17 @@ std::map<fs::path, RepositoryState> states_before(const ToolCallContext& context
     return states;
 }
 
-std::string last_verb_of_git(const ToolCall& call) {
-    const auto& commands = line_of(call).runs().commands;
-    const bool is_last = !commands.empty() && is_git(commands.back()) && !commands.back().arguments.empty();
-    return is_last ? commands.back().arguments[0] : "";
+// What a line ends with, but for looks: "switch stash" of `make; git stash && git switch main && ls`.
+std::string last_verbs_of_git(const ToolCall& call) {
+    std::string verbs;
+    for (const PlainCommand& command : line_of(call).runs().commands | std::views::reverse) {
+        const std::string verb = is_git(command) && !command.arguments.empty() ? command.arguments[0] : "";
+        if (is_listed(verb, "checkout stash switch"))
+            verbs += verb + " ";
+        else if (!only_looks(command))
+            break;
+    }
+    return verbs;
 }
 
 // `git stash; make test; git stash pop`: whatever keeps the line from its end, a time limit or a stop, the
@@ -124,8 +129,8 @@ LookAgain watch_repositories(const RunServices& services, const ToolCallContext&
         std::vector<std::string> left, others;
         for (const auto& [repository, before] : states) {
             if (!goes_on(call)) bring_stashed_back(call, repository, before, outcome.data);
-            std::ranges::move(context.mandate->begun_in_git.call_ended(repository, before,
-                                                                       last_verb_of_git(call), goes_on(call)),
+            std::ranges::move(context.mandate->begun_in_git.call_ended(
+                                  repository, before, last_verbs_of_git(call), goes_on(call)),
                               std::back_inserter(left));
             if (!goes_on(call))
                 std::ranges::move(others_work_committed(services, context.mandate->id, repository, before),
