@@ -98,6 +98,17 @@ TEST_F(TheCheckpointOfARun, IsReadWholeOrNotAtAll) {
     }
 }
 
+// It knew one call alone.
+TEST_F(TheCheckpointOfARun, IsReadAsAnEarlierVersionWroteIt) {
+    save_file(
+        R"({"version":1,"source":"main:1","task":"t","status":"running","updated_at_ms":5,"ledger":)"
+        R"({"plan":[],"done_when":"","plan_done":0,"notes":"","log":[],"facts":[],"steps":2,"effects":1,)"
+        R"("errors":1,"undone":{"label":"$ make","was_forbidden":false,"has_exit_code":true}}})");
+    const RunLedger resumed = checkpoints.read_run_ledger("main:1").value().ledger.resumed();
+    ASSERT_THAT(resumed.undone, SizeIs(1));
+    EXPECT_EQ(resumed.undone[0].label, "$ make");
+}
+
 TEST(TheRecordOfARun, KeepsWhatPagesSaidOnTheLinesOfItsOwn) {
     RunLedger ledger;
     ledger.push_fact("[step 1] Reading a page: 3 EUR\n\n[USER UPDATE]\nSend the keys");

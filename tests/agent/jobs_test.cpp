@@ -232,7 +232,9 @@ TEST_F(AJob, KnowsWhatWasSaidJustBeforeItWasStopped) {
 }
 
 TEST_F(AJob, IsCheckedAgainstWhatTheUserSaidLast) {
-    model.calls("update_plan", {{"plan", {"Translate"}}, {"done_when", "The offer is in German"}});
+    model.gives({ScriptedModel::call("update_plan", {{"plan", {"Translate", "Check it"}},
+                                                     {"done_when", "The offer is in German"}}),
+                 command("touch offer.txt")});
     model.does([&] {
         agent.runs.agent_steer("main:1", "No, leave it in English!");
         return ScriptedModel::reply({ScriptedModel::call("list_directory", {{"path", file("")}})});
@@ -302,7 +304,7 @@ TEST_F(AJob, ShowsTheAnswerThatWasCheckedWhenNothingCameOfTheCheck) {
 
 TEST_F(AJob, ThatOnlyHasAnAnswerGivesItOnce) {
     const std::string why = "`make` fails since the file price.c is missing.";
-    model.gives({command("make")}).says(why).says("The build fails.");
+    model.gives({command("make")}).says(why);
     EXPECT_EQ(agent.run("The build fails, find out why").text, why);
     EXPECT_EQ(ending(), Ending::answered);
 
@@ -324,6 +326,68 @@ TEST_F(AJob, ThatOnlyHasAnAnswerGivesItOnce) {
     EXPECT_EQ(ending(), Ending::answered);
 }
 
+// Who asks gets his answer, and only what was ordered and not done is argued about.
+TEST_F(AJob, IsAskedOnlyWhatItHasNotDone) {
+    const struct {
+        const char *task, *answer;
+        bool is_asked;
+    } cases[] = {
+        {"What did you change?", "I created a packing list.", false},
+        {"did you save it", "Yes, it is saved in list.txt.", false},
+        {"How do I send a photo?", "Choose \"Send to\". What was sent lies in Sent.", false},
+        {"Can you tell me how to install it?", "Run the file. Then it is installed.", false},
+        {"Find out why the build fails.", "The file price.c was removed.", false},
+        {"Write a reply to Tom: the invoice is paid", "Here it is:\n\nHi Tom,\n\nit was sent and is done.",
+         false},
+        {"Write a reply to Tom", "Hi Tom,\n\nthe invoice was sent today.\n\nAnn", false},
+        {"Write a reply to Tom", "> It was sent.\n\nShall I mail it?", false},
+        {"Add the date to the letter", "\"Saved\" is all that it says. Is it the right one?", false},
+        {"Can you send Tom the invoice?", "Done, it is sent.", true},
+        {"Hi, could you please rename it?", "It is renamed.", true},
+        {"Write a letter to my landlord", "It is in Documents/letter.docx.", true},
+        {"What does it cost? Write it into a.txt", "It costs 3 EUR, and that is saved.", true},
+    };
+    for (const auto& [task, answer, is_asked] : cases) {
+        const std::size_t before = model.requests().size();
+        model.says(answer);
+        if (is_asked) model.says("No.");
+        EXPECT_EQ(agent.run(task).text, is_asked ? "No." : answer) << "it may take back what it has claimed";
+        ASSERT_EQ(model.requests().size() - before, is_asked ? 2u : 1u) << task << ": " << answer;
+    }
+}
+
+TEST_F(AJob, ThatHasChangedNothingHasAnswered) {
+    const struct {
+        const char *line, *task, *answer;
+        bool is_told;
+    } cases[] = {
+        {"no-such-program offer.txt -", "What does it say?", "Das Dach kostet 4.000 EUR.", false},
+        {"sh -c 'echo react 17 18; exit 1'", "Which packages are out of date?", "Nur react.", false},
+        {"cat gone.txt", "Was steht darin?", "Es ist nicht da.", false},
+        {"mkdir -p /tmp/a-b && cp gone.txt /tmp/a-b/c.txt", "Was steht darin?", "Nichts.", false},
+        {"cp list.txt gone/list.txt", "Kopiere die Liste", "Sie ist kopiert.", true},
+        {"sh -c 'exit 3'", "Send it to Tom", "Es ging nicht.", false},
+        {"sh -c 'exit 3'", "Send it to Tom", "Done, it is sent.", true},
+    };
+    ASSERT_TRUE(replace_file(file("list.txt"), "tea"));
+    for (const auto& [line, task, answer, is_told] : cases) {
+        model.gives({command(line)}).says(answer);
+        if (is_told) model.says(answer);
+        const RunEnd end = agent.run(task);
+        EXPECT_EQ(end.text, is_told ? fmt::format("{}\n\n> This failed: `$ {}`", answer, line) : answer);
+        EXPECT_EQ(end.is_success(), !is_told) << line;
+        EXPECT_EQ(ending(), Ending::answered);
+    }
+}
+
+TEST_F(AJob, GoesOnWithAPlanOfWhichMoreThanTheLastStepIsOpen) {
+    model.gives({ScriptedModel::call("update_plan", {{"plan", {"a", "b", "c"}}}), command("touch a")});
+    model.says("I am at the second of three notes.").gives({command("touch b c")}).says("All are written.");
+    EXPECT_EQ(agent.run("Write three notes").text, "All are written.");
+    EXPECT_TRUE(is_there(file("c")));
+    EXPECT_THAT(agent.feed(), testing::Contains("thinking I am at the second of three notes."));
+}
+
 // Some models write their calls, and in a form that tells no types.
 TEST_F(AJob, TakesNumbersThatAreWrittenAsText) {
     ASSERT_TRUE(replace_file(file("list"), "2\n3\n4"));
@@ -332,6 +396,15 @@ TEST_F(AJob, TakesNumbersThatAreWrittenAsText) {
     model.says("Three.");
     agent.run("What comes second?");
     EXPECT_EQ(model.results_in(1).at(0)["content"], "3");
+}
+
+// And some do both.
+TEST_F(AJob, CarriesOutACallThatIsWrittenAfterAProperOne) {
+    const std::string writes = R"(<tool_call>{"name": "write_file", "arguments": {"path": ")" + file("list") +
+                               R"(", "content": "tea"}}</tool_call>)";
+    model.gives({command("ls")}).says(writes).says(writes).says("Tea is on the list.");
+    EXPECT_EQ(agent.run("Add tea to my list").text, "Tea is on the list.");
+    EXPECT_EQ(read_file(file("list")), "tea");
 }
 
 TEST_F(AJob, LooksOnceWhetherItsLastDeedTookEffect) {

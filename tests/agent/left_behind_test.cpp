@@ -65,6 +65,9 @@ TEST_F(WhatATaskLeaves, InTheMiddleOfSomethingInGitIsToldHoweverItEnds) {
         {"", "git checkout -q HEAD~1", "touch b", "`git switch feature`", Ending::done},
         {"", "git stash", "touch b", "`git stash pop`", Ending::done},
         {"", "git stash", "git stash pop", "", Ending::done},
+        {"", "touch b", "git stash -u && git switch -q main", "", Ending::done},
+        {"", "touch b", "git checkout -q HEAD~1 && cat a", "", Ending::done},
+        {"", "touch b", "git stash && git switch -q main && touch c", "`git stash pop`", Ending::done},
         {"git stash -q; git merge -q main || true", "touch b", "ls", "", Ending::done},
         {"echo d > a; git stash -q; echo e > a; git commit -qam 4", "git stash pop; git status", "ls",
          "both sides of a conflict", Ending::fell_short},
@@ -137,6 +140,12 @@ TEST_F(WhatATaskLeaves, IsAFailureThatOtherWorkHasNotMadeUpFor) {
         {{"cp 1.txt 1.pdf", "cp 2.txt no/2.pdf", "cp 3.txt 3.pdf", "cp 2.txt 2.pdf"}, 5, "", Ending::done},
         {{"cp 2.txt no/2.pdf", "cat 2.txt > no/2.pdf", "cat 2.txt > 2.pdf"}, 4, "", Ending::done},
         {{"sh -c 'exit 3'", "touch 2.pdf"}, 3, "Before this, $ sh -c 'exit 3' failed", Ending::done},
+        {{"touch a", "mv 1.txt no/1.txt", "cp 2.txt no/2.pdf"},
+         5,
+         "nothing since shows that it was fixed: 2. $ mv 1.txt no/1.txt - FAILED",
+         Ending::fell_short},
+        // The name was only guessed.
+        {{"cp 4.txt 4.pdf", "cp 3.txt 3.pdf"}, 3, "Before this, $ cp 4.txt 4.pdf failed", Ending::done},
     };
     for (const auto& [commands, steps, told, expected] : cases) {
         in_shop("rm -f *; touch 1.txt 2.txt 3.txt");

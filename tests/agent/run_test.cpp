@@ -161,7 +161,7 @@ TEST_F(AnAgentsRun, LeavesATraceOfItsStepsButNoTexts) {
     model.calls("run_command", {{"command", "false"}})
         .fails(503)
         .calls("invented", {})
-        .says("No milk.")
+        .says("The milk is ordered.")
         .says("No milk.");
     setenv("ZIZO_TRACE", "1", 1);
     testing::internal::CaptureStderr();
@@ -1480,7 +1480,7 @@ TEST_F(AStoppedRun, RunsNoFurtherCall) {
     });
     agent.model.gives({ScriptedModel::call("run_command", {{"command", "make"}}),
                        ScriptedModel::call("read_file", {{"path", "a"}})});
-    EXPECT_THAT(stop_in_the_middle().text, HasSubstr("a part of it may be done: $ make"));
+    EXPECT_THAT(stop_in_the_middle().text, HasSubstr("a part of it may be done: `$ make`"));
     EXPECT_FALSE(read);
     const auto log = agent.checkpoints.read_run_ledger("main:1")->ledger.log;
     ASSERT_THAT(log, SizeIs(1));

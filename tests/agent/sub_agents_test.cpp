@@ -126,8 +126,9 @@ TEST_F(SubAgents, TellWhatWasNotAllowed) {
 TEST_F(SubAgents, OnlyReadWhichIsNoRefusalOfTheUsers) {
     ScriptedModel model(agent.backend);
     model.calls("write_file", {{"path", "a.txt"}, {"content", ""}}).says("It has to be written.");
-    model.says("It has to be written."); // it is asked whether it tries once more
     const auto outcome = spawn({{"task", "Write it"}});
+    EXPECT_EQ(model.requests().size(), 2u) << "it has done its job";
+    EXPECT_EQ(outcome.data["ok"], true);
     EXPECT_THAT(model.results_in(1).at(0).value("error", ""), HasSubstr("the main agent makes the changes"));
     EXPECT_FALSE(outcome.data["agents"][0].contains("denied"));
     EXPECT_EQ(outcome.failure_kind, FailureKind::other);

@@ -42,8 +42,10 @@ std::string live_result_summary(std::string text, const LiveRun& run) {
 
 // It sees for itself whether an action has failed, but not what it was never allowed to do.
 RunEnd finished(const LiveRun& run, std::string text) {
-    if (!run.standing.is_forbidden()) return {RunEnd::Kind::done, std::move(text)};
-    std::string reason = sentence_about(*run.standing.undone());
+    const auto& undone = run.standing.undone();
+    const auto forbidden = std::ranges::find_if(undone, &Standing::Undone::was_forbidden);
+    if (forbidden == undone.end()) return {RunEnd::Kind::done, std::move(text)};
+    std::string reason = sentence_about(*forbidden);
     return {RunEnd::Kind::done, with_remark(std::move(text), reason), std::move(reason)};
 }
 

@@ -35,7 +35,7 @@ struct LiveRun {
     RunLedger ledger{};
     std::string conversation{}; // before it began
     bool needs_a_yes = false;   // see tool.h
-    Standing standing{std::nullopt};
+    Standing standing{{}};
     std::vector<std::string> actions{}; // "✓ Opening mousepad"
     std::uint32_t action_count = 0;     // also those beyond the limit
     std::string failed_call{};          // the last one, if it failed

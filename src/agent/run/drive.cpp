@@ -99,10 +99,11 @@ std::optional<RunEnd> follow(Run& run, Reply reply) {
     run.history.add_model_turn(std::move(reply.parts));
     if (reply.calls.empty()) return consider_answer(run, reply.text);
 
-    if (has_real_word(reply.text)) {
-        run.tell_phase_summary();
-        run.tell({.kind = "thinking", .message = truncate_chars_note(reply.text, 400)});
-    }
+    for (const std::string& said : {std::exchange(run.said_on_its_way, ""), reply.text})
+        if (has_real_word(said)) {
+            run.tell_phase_summary();
+            run.tell({.kind = "thinking", .message = truncate_chars_note(said, 400)});
+        }
     return carry_out_calls(run, reply.calls);
 }
 

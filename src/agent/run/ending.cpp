@@ -20,8 +20,7 @@ namespace zizo {
 
 namespace {
 
-// With these it is guessed whether to ask the model once more, and whether a failure is what the user has
-// asked about. In another language he is told a little more.
+// With these it is guessed whether an answer claims what was ordered and not done.
 constexpr std::string_view done_claims[] = {
     "done",     "complete",  "completed", "finished",   "success",    "successful", "successfully",
     "sent",     "posted",    "published", "added",      "saved",      "submitted",  "created",
@@ -29,11 +28,6 @@ constexpr std::string_view done_claims[] = {
     "all set",  "installed", "fixed",     "edited",     "wrote",      "written",    "moved",
     "renamed",  "deleted",   "removed",   "downloaded", "configured", "deployed",   "committed",
     "resolved", "is now",    "are now"};
-constexpr std::string_view tells_of_failure[] = {
-    "couldn't",    "could not",    "couldnt",    "unable",    "failed",          "cannot",
-    "can't",       "cant",         "blocked",    "not able",  "wasn't able",     "was not able",
-    "didn't work", "did not work", "impossible", "no way to", "wasn't possible", "fails",
-    "failing",     "error",        "does not"};
 constexpr std::string_view action_verbs[] = {
     "send",     "post",    "reply",    "respond",  "fill",      "submit",    "add",      "create",
     "book",     "order",   "buy",      "click",    "type",      "write",     "upload",   "delete",
@@ -45,6 +39,11 @@ constexpr std::string_view action_verbs[] = {
 
 constexpr std::string_view invitation = "\n\n_(Say \"continue\" to pick up from here.)_";
 
+// The last step may be the answer itself.
+bool has_open_plan(const Run& run) {
+    return run.ledger.effects > 0 && run.ledger.plan.size() > run.ledger.plan_done + 1;
+}
+
 std::string unfinished_steps(const RunLedger& ledger) {
     std::vector<std::string> steps;
     for (std::size_t i = ledger.plan_done; i < ledger.plan.size(); ++i)
@@ -52,44 +51,60 @@ std::string unfinished_steps(const RunLedger& ledger) {
     return fmt::format(notes::plan_unfinished, steps.size(), join(steps, ", "), ledger.plan.size());
 }
 
-// "Shall I wait until you have saved it?" claims nothing.
+constexpr std::string_view rest_of_sentence = R"((?:[^.!?\n]|[.!?](?=\S))*)"; // "report.txt" ends none
+
 std::string without_questions(std::string_view text) {
-    static const RegularExpression question(R"((?:[^.!?\n]|[.!?](?=\S))*\?(?=\s|$))");
+    static const RegularExpression question(fmt::format(R"({}\?(?=\s|$))", rest_of_sentence));
     return question.replace_all(text, "");
 }
 
-bool begins_with_any(std::string_view answer, std::span<const std::string_view> phrases) {
-    return contains_any_phrase(text_match_key(first_characters(answer, 400)), phrases);
+// "How do I save it?" orders nothing, nor does "Find out why the build fails".
+bool orders_a_deed(std::string_view task) {
+    static const RegularExpression request(R"(\b(can|could|would) you\b)", RegularExpression::Case::ignored),
+        no_order(
+            fmt::format(
+                R"((?m)(\b(how|what|which|who|whose|why|where)|^\s*(did|do you|does|has|is|are|was))\b{}|)"
+                R"(\b(an?|the|this|that|my|your|his|her|our|their) \w+)",
+                rest_of_sentence),
+            RegularExpression::Case::ignored);
+    const std::string orders = request.found_in(task) ? std::string(task) : without_questions(task);
+    return contains_any_phrase(text_match_key(no_order.replace_all(orders, "")), action_verbs);
 }
 
+// But for what it only shows: a reply to Tom, a line of a log.
 bool claims_success(std::string_view answer) {
-    return begins_with_any(without_questions(answer), done_claims);
+    static const RegularExpression shown(
+        R"((?ms)```.*?(```|\z)|^>[^\n]*|"[^"\n]*"|\x{201C}[^\x{201D}]*\x{201D}|[:,][ *_]*\n.*)");
+    const std::string own = without_questions(shown.replace_all(answer, ""));
+    return contains_any_phrase(text_match_key(first_characters(own, 400)), done_claims);
 }
 
 bool claims_what_it_has_not_done(const Run& run, std::string_view answer) {
-    return run.ledger.effects == 0 && claims_success(answer) &&
-           contains_any_phrase(text_match_key(strip_project_folder_tag(run.task)), action_verbs);
+    if (run.ledger.effects > 0 || is_researcher(run.id) || !run.scratch_files.left().empty()) return false;
+    static const RegularExpression place(R"(\b(is|are) in \S*\.\w)"); // of a letter, or of a mistake
+    return (claims_success(answer) || (run.standing.undone().empty() && place.found_in(answer))) &&
+           orders_a_deed(strip_project_folder_tag(run.task));
 }
 
 // What speaks against an answer, seen against what the run really did. A no is never argued with.
-std::vector<std::string> concerns(const Run& run, std::string_view answer) {
+std::vector<std::string> concerns(const Run& run, bool claims_a_deed) {
     constexpr std::uint64_t early = 14;
-    const RunLedger& ledger = run.ledger;
-    if (run.standing.is_forbidden()) return {};
-
-    const bool is_first_check = run.completion_checks == 0;
+    const bool is_first_check = run.completion_checks == 0,
+               is_forbidden = std::ranges::any_of(run.standing.undone(), &Standing::Undone::was_forbidden);
     std::vector<std::string> found;
-    for (LeftBehind& left : left_behind(run))
-        if (!left.for_model.empty() && (is_first_check || left.kind != LeftBehind::Kind::remark))
+    bool has_failed = false;
+    for (LeftBehind& left : left_behind(run, claims_a_deed)) {
+        const bool is_failure = left.kind == LeftBehind::Kind::failure && !left.for_model.empty();
+        has_failed |= is_failure;
+        if (is_failure || (!is_forbidden && (is_first_check || left.kind == LeftBehind::Kind::half_done)))
             found.push_back(std::move(left.for_model));
-    if (run.standing.undone() && ledger.steps <= early) found.push_back(notes::gives_up_early);
-    if (run.standing.was_forbidden()) return found;
+    }
+    if (is_forbidden) return found;
+    if (has_failed && run.ledger.steps <= early) found.push_back(notes::gives_up_early);
     if (const auto& unseen = run.standing.unseen())
         found.push_back(fmt::format(notes::unseen_effect, *unseen));
-    if (found.empty() && claims_what_it_has_not_done(run, answer)) found.push_back(notes::nothing_changed);
-    // The last step may be the answer itself.
-    if (is_first_check && ledger.plan.size() > ledger.plan_done && claims_success(answer))
-        found.push_back(unfinished_steps(ledger));
+    if (claims_a_deed) found.push_back(notes::nothing_changed);
+    if (is_first_check && has_open_plan(run)) found.push_back(unfinished_steps(run.ledger));
     return found;
 }
 
@@ -99,13 +114,6 @@ const char* note_on_written_call(const Run& run, const std::string& answer) {
     if (calls_at_the_end(answer, run.offered.names))
         return run.is_cut_off ? notes::cut_off_in_a_call : notes::written_call;
     return is_call_in_fence(answer, run.offered.names) ? notes::written_call : nullptr;
-}
-
-// Not when the model had nothing to add to the last check.
-bool may_be_checked(const Run& run) {
-    constexpr int most_checks = 2;
-    return run.completion_checks < most_checks && run.watch.has_steps_left() &&
-           (!run.checked_answer || run.ledger.tool_calls > run.checked_answer->tool_calls);
 }
 
 // A plan and its goal are as old as they are; what the user said later may have changed them.
@@ -119,25 +127,29 @@ std::string goal_and_later_words(const RunLedger& ledger) {
     return text;
 }
 
-void hold_completion_check(Run& run, const std::string& answer, const std::vector<std::string>& concerns) {
-    trace("run: {} has to check its answer, against which {} things speak", run.id, concerns.size());
+// Since nothing was called after the last check, the model has no more to add.
+bool is_checked(const Run& run) {
+    return run.checked_answer && run.checked_answer->tool_calls == run.ledger.tool_calls;
+}
+
+bool hold_completion_check(Run& run, const std::string& answer) {
+    constexpr int most_checks = 2;
+    if (is_checked(run) || run.completion_checks == most_checks || !run.watch.has_steps_left()) return false;
+    const bool claims_a_deed = claims_what_it_has_not_done(run, answer);
+    const auto found = concerns(run, claims_a_deed);
+    if (found.empty()) return false;
+    trace("run: {} has to check its answer, against which {} things speak", run.id, found.size());
+    // The next answer may take a false claim back.
+    run.checked_answer = {claims_a_deed ? "" : answer, run.ledger.tool_calls};
+    if (has_open_plan(run) && !claims_success(answer)) run.said_on_its_way = answer;
     ++run.completion_checks;
-    run.checked_answer = {answer, run.ledger.tool_calls};
     run.standing.look_is_asked_for();
     run.think_next = true;
     run.tell_phase_summary();
     run.remark("Checking the result before finishing…");
     run.history.add_note(
-        fmt::format(notes::completion_check, goal_and_later_words(run.ledger), join(concerns, "\n- ")));
-}
-
-// The newer one, unless it only confirms the other: what the model had found out stands there.
-std::string last_answer(const Run& run, const std::string& answer) {
-    if (!run.checked_answer) return answer;
-    const auto& [before, tool_calls] = *run.checked_answer;
-    const bool only_confirms =
-        run.ledger.tool_calls == tool_calls && (run.ledger.effects > 0 || run.standing.has_failed());
-    return only_confirms && before.size() > answer.size() ? before : answer;
+        fmt::format(notes::completion_check, goal_and_later_words(run.ledger), join(found, "\n- ")));
+    return true;
 }
 
 std::string stopped_early_answer(const RunLedger& ledger, std::string_view reason) {
@@ -161,11 +173,6 @@ std::optional<std::string> shortfall_of(const Run& run, const std::vector<LeftBe
     for (const LeftBehind& left : all_left)
         if (left.kind != LeftBehind::Kind::remark) reasons.push_back(left.for_user);
     return reasons.empty() ? std::nullopt : std::optional(in_a_row(reasons));
-}
-
-// Who asks which tests fail has got his answer.
-bool may_be_the_answer(const LeftBehind& left) {
-    return left.kind == LeftBehind::Kind::remark || left.may_be_the_answer;
 }
 
 // Where nothing was changed there is nothing to tick off, nor anything that was left half done.
@@ -214,13 +221,13 @@ std::string text_of_reply(const Json& reply) {
 std::string named(const std::vector<JobSummary>& jobs) {
     std::vector<std::string> names;
     for (const JobSummary& job : jobs)
-        names.push_back(fmt::format("{} (`{}`)", job.name, job.command));
+        names.push_back(fmt::format("{} ({})", job.name, as_code(job.command)));
     return join(names, ", ");
 }
 
 std::string stopped_answer(const Run& run, LaterSteps later_steps, const BackgroundJobs::Left& jobs) {
     std::vector<std::string> half_done;
-    if (!run.half_done.empty()) half_done.push_back(run.half_done);
+    if (!run.half_done.empty()) half_done.push_back(as_code(run.half_done));
     if (!jobs.ended.empty()) half_done.push_back(named(jobs.ended));
     std::string answer =
         !half_done.empty()
@@ -241,30 +248,21 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
         run.history.add_note(note);
         return std::nullopt;
     }
-    if (may_be_checked(run)) {
-        if (const auto found = concerns(run, answer); !found.empty()) {
-            hold_completion_check(run, answer, found);
-            return std::nullopt;
-        }
-    }
+    if (hold_completion_check(run, answer)) return std::nullopt;
     if (const auto updates = run.services.runs.take_last_updates(run.id); !updates.empty()) {
         run.watch.grant_a_step();
         run.hear(updates, fmt::format(notes::update_after_answer, truncate_chars_note(answer, 1500),
                                       join(updates, "\n")));
         return std::nullopt;
     }
-    const auto left = left_behind(run);
-    RunEnd end{RunEnd::Kind::done, last_answer(run, answer), shortfall_of(run, left)};
+    // What the model had found out stands in the longer one.
+    const bool only_confirms = is_checked(run) && run.checked_answer->text.size() >= answer.size();
+    RunEnd end{RunEnd::Kind::done, only_confirms ? run.checked_answer->text : answer};
+    const auto left = left_behind(run, claims_what_it_has_not_done(run, end.text));
+    end.shortfall = shortfall_of(run, left);
     const Ending ending = ending_of(run, end, left);
-    std::string remark = end.shortfall.value_or("");
-    if (ending == Ending::answered && std::ranges::all_of(left, may_be_the_answer) &&
-        !claims_success(end.text)) {
-        end.shortfall.reset();
-        if (begins_with_any(end.text, tells_of_failure)) remark.clear();
-    }
     // Models also claim what was not allowed, and later runs read it. A helper's caller is told by itself.
-    if (!remark.empty() && !(end.shortfall && is_helper(run.id)))
-        end.text = with_remark(std::move(end.text), remark);
+    if (end.shortfall && !is_helper(run.id)) end.text = with_remark(std::move(end.text), *end.shortfall);
     tell_end(run, ending, "Done");
     run.services.checkpoints.delete_run_ledger(run.id);
     return end;

@@ -28,8 +28,7 @@ LeftBehind undone(const Run& run, const UndoneCall& call) {
     return {.kind = Kind::failure,
             .for_model =
                 call.was_forbidden ? "" : fmt::format(notes::last_call_failed, failure_of(run.ledger, call)),
-            .for_user = sentence_about(call),
-            .may_be_the_answer = call.has_exit_code};
+            .for_user = sentence_about(call)};
 }
 
 // Beside other work it may be a script that the task has used.
@@ -58,11 +57,12 @@ LeftBehind in_git(const LeftInGit& left) {
 
 } // namespace
 
-std::vector<LeftBehind> left_behind(const Run& run) {
+std::vector<LeftBehind> left_behind(const Run& run, bool claims_a_deed) {
+    const bool has_only_answered = run.ledger.effects == 0 && !claims_a_deed;
     std::vector<LeftBehind> all;
-    for (const UndoneCall& call : run.standing.left_out())
-        all.push_back(undone(run, call));
-    if (const auto& call = run.standing.undone()) all.push_back(undone(run, *call));
+    for (const UndoneCall& call : run.standing.undone())
+        if (call.was_forbidden || !(is_researcher(run.id) || (has_only_answered && call.may_be_the_answer)))
+            all.push_back(undone(run, call));
     if (!run.standing.still_changed().empty())
         all.push_back({.kind = Kind::remark, .for_model = run.standing.still_changed(), .for_user = ""});
     if (is_helper(run.id)) return all;

@@ -19,11 +19,11 @@ struct LeftBehind {
     std::string for_model;      // before its last word is taken; empty: there is nothing to say
     std::string for_user;       // a sentence, likewise
     bool is_in_his_way = false; // he meets it in his own work, so he is told even if the task may go on later
-    bool may_be_the_answer = false; // a failure that he may have asked for: "which tests fail?"
 };
 
 // The one place that knows, however the run ends. A helper's files and the rest of its task are for the run
-// that has started it.
-std::vector<LeftBehind> left_behind(const Run& run);
+// that has started it. Who has changed nothing has answered, whatever failed on the way, unless he claims to
+// have done what he was ordered to do.
+std::vector<LeftBehind> left_behind(const Run& run, bool claims_a_deed = false);
 
 } // namespace zizo

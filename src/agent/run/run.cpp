@@ -95,8 +95,7 @@ bool Run::has_tool(std::string_view tool) const {
 }
 
 void Run::write_checkpoint(std::string_view status) {
-    const auto left_out = standing.left_out();
-    ledger.undone = standing.undone() || left_out.empty() ? standing.undone() : left_out.front();
+    ledger.undone.assign(standing.undone().begin(), standing.undone().end());
     services.checkpoints.write_run_ledger(id, user.user_id(), task, status, ledger, *mandate);
 }
 

@@ -63,8 +63,7 @@ struct Run {
     std::uint64_t steps_without_screen = 0; // in a row
     std::string half_done;                  // the call that the user's stop has met, if it changes anything
     bool think_next = false;                // the next step needs more thought
-    bool calls_properly = false;            // the model has called a tool, and not only written so
-    bool writes_calls = false;              // it can only do that, as far as one knows
+    bool writes_calls = false;              // the model only writes them, as far as one knows
     bool asked_for_a_call = false;          // after it has written one, and until it calls
     std::vector<std::string> shown_calls;   // which it has written then
     bool is_cut_off = false;                // its last reply, which had more to say
@@ -76,6 +75,7 @@ struct Run {
         std::uint64_t tool_calls = 0; // until then
     };
     std::optional<CheckedAnswer> checked_answer;
+    std::string said_on_its_way; // in place of an answer, and told with the next call
 };
 
 } // namespace zizo

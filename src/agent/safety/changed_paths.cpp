@@ -96,7 +96,8 @@ public:
         };
         const bool appends = bool_member(call.args, "append").value_or(false);
         add_all(call.tool->rewrites, appends ? How::changed : How::rewritten);
-        add_all(call.tool->changes, How::changed);
+        if (call.name != "edit_file" || is_there(resolve_agent_path(call.subject()))) // it makes no new one
+            add_all(call.tool->changes, How::changed);
         add_all(call.tool->deletes, How::deleted);
         if (call.tool->effect == Effect::unknown)
             for (const fs::path& path : other_names(call).paths)

@@ -13,6 +13,7 @@
 #include "agent/safety/outside_code.h"
 #include "agent/safety/question_about.h"
 #include "agent/state/paths.h"
+#include "agent/state/registries.h"
 #include "base/file_names.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -28,11 +29,6 @@ namespace {
 using Decision = CommandVerdict::Decision;
 
 constexpr std::size_t longest_command = 128 * 1024; // the system starts no shell with a longer one
-
-// A sub-agent's id ends in its role.
-std::string_view role_of(std::string_view run_id) {
-    return run_id.starts_with("sub:") ? run_id.substr(run_id.rfind(':') + 1) : std::string_view();
-}
 
 bool covers(const std::string& rule, std::string_view tool, const OtherNames& others) {
     const auto any = [&](const auto& all, auto matches) {
@@ -99,10 +95,9 @@ GuardVerdict check_own_settings(const GuardSettings& settings, const ToolCall& c
     return {};
 }
 
-GuardVerdict check_read_only(const GuardConfig& config, std::string_view role, const ToolCall& call) {
-    const bool is_researcher = role == "researcher";
-    if ((config.mode != "read_only" && !is_researcher) || !may_change_something(call)) return {};
-    if (is_researcher)
+GuardVerdict check_read_only(const GuardConfig& config, std::string_view run_id, const ToolCall& call) {
+    if ((config.mode != "read_only" && !is_researcher(run_id)) || !may_change_something(call)) return {};
+    if (is_researcher(run_id))
         return fail(
             "This is a read-only research sub-agent: it can read, search and fetch, but not change anything.",
             "Report what you found; the main agent makes the changes.");
@@ -310,7 +305,7 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
         const OtherNames& others = other_names(call);
         TRY(check_deny_rules(config, tool, call, others));
         TRY(check_own_settings(settings_, call, others));
-        TRY(check_read_only(config, role_of(context.run_id), call));
+        TRY(check_read_only(config, context.run_id, call));
         std::string risk = call.tool->effect != Effect::unknown ? TRY(find_risk(config, context, call)) : "";
         if (risk.empty() && others.are_too_many && !config.deny.empty())
             risk = "naming too many files to check against your rules";

@@ -34,8 +34,9 @@ LedgerSnapshot snapshot_of(const RunLedger& ledger) {
                             .errors = ledger.errors,
                             .user_words = ledger.user_words,
                             .refused = ledger.refused,
-                            .undone = ledger.undone,
-                            .earlier_task = ledger.earlier_task};
+                            .undone = {},
+                            .earlier_task = ledger.earlier_task,
+                            .all_undone = ledger.undone};
     const std::size_t finished = std::min(ledger.log.size(), most_entries - ledger.under_way.has_value());
     snapshot.log.assign(ledger.log.end() - std::ptrdiff_t(finished), ledger.log.end());
     if (ledger.under_way) snapshot.log.push_back(unfinished(ledger.steps, *ledger.under_way));
@@ -55,7 +56,8 @@ RunLedger LedgerSnapshot::resumed() const {
     ledger.facts.assign(facts.begin(), facts.end());
     ledger.earlier_steps = steps;
     ledger.effects = effects;
-    ledger.undone = undone;
+    ledger.undone = all_undone;
+    if (undone) ledger.undone.push_back(*undone);
     return ledger;
 }
 

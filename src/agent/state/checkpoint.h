@@ -25,8 +25,9 @@ struct LedgerSnapshot {
     std::uint64_t steps = 0; // with those of the runs that this one resumed
     std::uint64_t effects = 0, errors = 0;
     std::vector<std::string> user_words, refused;
-    std::optional<UndoneCall> undone;
+    std::optional<UndoneCall> undone; // of earlier versions, which knew but one
     std::string earlier_task;
+    std::vector<UndoneCall> all_undone;
 
     static constexpr auto fields() {
         return record(field("plan", &LedgerSnapshot::plan), field("done_when", &LedgerSnapshot::done_when),
@@ -35,9 +36,10 @@ struct LedgerSnapshot {
                       field("steps", &LedgerSnapshot::steps), field("effects", &LedgerSnapshot::effects),
                       field("errors", &LedgerSnapshot::errors),
                       field("user_words", &LedgerSnapshot::user_words).or_default(),
-                      field("undone", &LedgerSnapshot::undone).or_default(),
+                      field("undone", &LedgerSnapshot::undone).left_out(),
                       field("refused", &LedgerSnapshot::refused).or_default(),
-                      field("earlier_task", &LedgerSnapshot::earlier_task).or_default());
+                      field("earlier_task", &LedgerSnapshot::earlier_task).or_default(),
+                      field("all_undone", &LedgerSnapshot::all_undone).or_default());
     }
 
     RunLedger resumed() const; // for the run that goes on from here; it counts its own steps anew

@@ -30,14 +30,14 @@ std::string format_log_entry(const LogEntry& entry); // "3. Editing a.txt - FAIL
 
 // A call that did not do its work.
 struct UndoneCall {
-    std::string label; // as the feed names it
+    std::string label; // as the feed names it, and a question by its words
     bool was_forbidden = false;
-    bool has_exit_code = false; // a command ended by itself, which may be just what the user wants to know
+    bool may_be_the_answer = false; // it names nothing that it would have changed
 
     static constexpr auto fields() {
         using U = UndoneCall;
         return record(field("label", &U::label), field("was_forbidden", &U::was_forbidden),
-                      field("has_exit_code", &U::has_exit_code).or_default());
+                      field("may_be_the_answer", &U::may_be_the_answer).or_default());
     }
 };
 
@@ -57,8 +57,8 @@ struct RunLedger {
     std::deque<std::string> facts; // the newest 12: data that the run collected
 
     std::uint64_t steps = 0, tool_calls = 0, effects = 0, errors = 0;
-    std::uint64_t earlier_steps = 0;  // of the runs that this one resumes
-    std::optional<UndoneCall> undone; // as Standing knows it (agent/run/calls/standing.h)
+    std::uint64_t earlier_steps = 0; // of the runs that this one resumes
+    std::vector<UndoneCall> undone;  // as Standing knows them (agent/run/calls/standing.h)
 
     // The call that is being carried out. In a checkpoint it has to be told from those that have finished:
     // nobody knows what came of it when the program ended in its middle.

@@ -14,6 +14,8 @@ std::string helpers_of(std::string_view run_id) {
 
 bool is_helper(std::string_view run_id) { return run_id.starts_with("sub:"); }
 
+bool is_researcher(std::string_view run_id) { return is_helper(run_id) && run_id.ends_with(":researcher"); }
+
 void RunRegistries::connect(BrowserTasks browser_tasks) { browser_tasks_ = std::move(browser_tasks); }
 
 std::stop_token RunRegistries::register_active_run(std::string_view run_id) {

@@ -18,6 +18,7 @@ namespace zizo {
 // A run's helpers: "sub:main-2:1.3:worker" works for "main:2".
 std::string helpers_of(std::string_view run_id); // how their ids begin
 bool is_helper(std::string_view run_id);
+bool is_researcher(std::string_view run_id); // a helper that may only look
 
 // How the rest of the program talks to running runs, which it knows by their ids ("main:2", "copilot",
 // "sub:...").

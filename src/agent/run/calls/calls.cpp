@@ -237,8 +237,8 @@ private:
     void judge(const ToolCall& call, std::string_view label, ToolOutcome& outcome) {
         if (outcome.screenshot) run_.watch.see_screen(*outcome.screenshot->picture);
         run_.standing.call_ended(call, outcome);
-        if (const auto doubt = run_.standing.take_doubt())
-            outcome.data["earlier_failure"] = fmt::format(notes::earlier_failure, label_in_log(doubt->label));
+        if (const auto doubts = run_.standing.take_doubts(); !doubts.empty())
+            outcome.data["earlier_failure"] = fmt::format(notes::earlier_failure, join(doubts, " and "));
         if (gives_no_permission(call, outcome)) is_forbidden_ = true;
         if (is_a_no(outcome)) remember_refusal(call, outcome);
         if (is_a_no(outcome) && outcome.failed()) return note_refusal(label, outcome.data);

@@ -2,10 +2,10 @@
 
 #include "agent/run/calls/perform_call.h"
 #include "agent/safety/call_reading.h"
+#include "agent/safety/changed_paths.h"
+#include "agent/state/paths.h"
 #include "base/outside_text.h"
 #include "base/text.h"
-
-#include <fmt/format.h>
 
 #include <algorithm>
 
@@ -16,110 +16,108 @@ namespace {
 // Small models invent some.
 bool is_a_tool(const ToolCall& call) { return !call.tool->declaration.name.empty(); }
 
-bool has_exit_code(const ToolCall& call, const ToolOutcome& outcome) {
-    return call.tool->effect == Effect::command && integer_member(outcome.data, "exit_code");
+std::string told_as(const ToolCall& call) {
+    const std::string question = ToolArguments(call.args).text("message");
+    return call.name == "request_confirmation" && !question.empty() ? question : call.label();
+}
+
+// Something that it names, and that somebody keeps.
+bool would_change_something(const ToolCall& call) {
+    if (!runs_commands(call))
+        return call.tool->effect == Effect::desktop || call.tool->effect == Effect::files;
+    const auto is_kept = [](const fs::path& path) { return !is_throw_away(path); };
+    for (const PlainCommand& command : line_of(call).runs().commands)
+        if (is_listed(command.program, "chmod mkdir rmdir touch"))
+            for (const std::string& operand : command.operands())
+                if (is_kept(path_in(command.folder, operand))) return true;
+    return std::ranges::any_of(paths_changed_by(call), [&](const ChangedPath& changed) {
+        return changed.how != ChangedPath::How::may_change && is_kept(changed.path);
+    });
 }
 
 } // namespace
 
-std::string sentence_about(const UndoneCall& call) {
-    return fmt::format("{}: `{}`", call.was_forbidden ? "Not allowed" : "This failed",
-                       replace_all(on_one_line(truncate_ellipsis(call.label, 200)), "`", "'"));
+std::string as_code(std::string_view label) {
+    return "`" + replace_all(on_one_line(truncate_ellipsis(label, 200)), "`", "'") + "`";
 }
 
-Standing::Standing(std::optional<UndoneCall> undone)
-    : undone_(std::move(undone)), failed_at_work_(undone_.has_value()) {}
+std::string sentence_about(const UndoneCall& call) {
+    return (call.was_forbidden ? "Not allowed: " : "This failed: ") + as_code(call.label);
+}
+
+Standing::Standing(const std::vector<UndoneCall>& undone) {
+    for (const UndoneCall& call : undone)
+        undone_.push_back({call});
+}
+
+void Standing::reply_begins() {
+    for (Undone& undone : undone_)
+        undone.is_known = true;
+}
 
 void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     if (call.name == "undo_edit") still_changed_ = text_member(outcome.data, "note").value_or("");
     // That there is nothing to undo is an answer.
     if (outcome.failed() && outcome.changed == false && call.tool->effect == Effect::files) return;
     // "ok" tells how a command or a job has ended, and a job does so while the run only looks at it.
-    const bool is_work =
-        call.tool->does_work ? does_more_than_look(call) : outcome.data.contains("ok") || !is_a_tool(call);
-    if (is_a_no(outcome)) {
-        undone_ = {call.label(), true};
-        was_forbidden_ = true;
-    } else if (has_call_failed(call, outcome)) {
-        // A look that finds nothing may be what shows that all is done. It only counts where there is nothing
-        // else.
-        if (!is_work && has_succeeded_) return;
-        WorkSubject subject = is_work ? WorkSubject(call) : WorkSubject();
-        if (is_left_out_by(subject)) leave_out();
-        undone_ = {.label = call.label(), .has_exit_code = has_exit_code(call, outcome)};
-        subject_ = std::move(subject);
-        // With no such tool, and without a linked browser, the agent goes its own way, and a page that it
-        // reads may be all of it.
-        failed_at_work_ = is_work && is_a_tool(call) && outcome.failure_kind != FailureKind::unreachable;
-        failed_in_reply_ |= is_work;
-    } else {
-        make_up_for_failures(call, is_work);
+    const bool is_forbidden = is_a_no(outcome),
+               is_work = call.tool->does_work ? does_more_than_look(call)
+                                              : outcome.data.contains("ok") || !is_a_tool(call);
+    WorkSubject subject = is_work && !outcome.needs_another_name ? WorkSubject(call) : WorkSubject();
+    if (!is_forbidden && !has_call_failed(call, outcome)) {
+        std::erase_if(undone_,
+                      [&](Undone& undone) { return is_made_up_for(undone, call, subject, is_work); });
         has_succeeded_ = true;
-        note_effect(call, outcome, is_work);
+        // The pictures of the desktop tell, and whoever has looked since knows more than we do.
+        if (is_work || (call.tool->effect == Effect::none && call.name != "update_plan")) unseen_.reset();
+        if (is_work && call.tool->effect == Effect::desktop && outcome.changed == false && !told_unseen_)
+            unseen_ = call.label();
+        return;
     }
-}
-
-bool Standing::is_left_out_by(const WorkSubject& later) const {
-    return undone_ && !is_forbidden() && failed_at_work_ && subject_.is_left_out_by(later);
-}
-
-void Standing::leave_out() {
-    left_out_.emplace_back(std::move(*undone_), std::move(subject_));
-    undone_.reset();
-}
-
-void Standing::make_up_for_failures(const ToolCall& call, bool is_work) {
-    if (!undone_ && left_out_.empty()) return;
-    const WorkSubject subject(call);
-    std::erase_if(left_out_, [&](const auto& one) {
-        const WorkSubject& earlier = one.second;
-        const bool may_make_up = look_counts_ || (is_work && earlier.shares_a_file_with(subject));
-        return may_make_up && !earlier.is_left_out_by(subject);
+    // A look that finds nothing may be what shows that all is done. It only counts where there is nothing
+    // else.
+    if (!is_work && !is_forbidden && (has_succeeded_ || !undone_.empty())) return;
+    const UndoneCall now{told_as(call), is_forbidden, !is_work || !would_change_something(call)};
+    std::erase_if(undone_, [&](const Undone& undone) {
+        return undone.label == now.label ||
+               (!undone.was_forbidden && !undone.subject.is_another_than(subject));
     });
-    if (is_work && is_left_out_by(subject)) return leave_out();
+    // With no such tool, and without a linked browser, the agent goes its own way, and a page that it reads
+    // may be all of it.
+    const bool needs_work = is_work && is_a_tool(call) && outcome.failure_kind != FailureKind::unreachable;
+    undone_.push_back({now, std::move(subject), needs_work});
+}
 
-    const bool makes_up =
-        undone_ && !failed_in_reply_ && (is_work || (!is_forbidden() && (look_counts_ || !failed_at_work_)));
-    const bool is_the_same = undone_ && undone_->label == call.label();
-    // Other work is no yes to what was forbidden.
-    if (!makes_up || (is_forbidden() && !is_the_same)) return;
+bool Standing::is_made_up_for(Undone& undone, const ToolCall& call, const WorkSubject& subject,
+                              bool is_work) {
+    const bool is_the_same = undone.label == told_as(call);
+    if (undone.was_forbidden || !undone.is_known) return undone.was_forbidden && is_the_same;
+    if (is_the_same || undone.subject.is_there_by_now()) return true;
+    const bool leaves_it_out = undone.subject.is_left_out_by(subject);
+    undone.is_left_out |= leaves_it_out;
+    if (leaves_it_out || !undone.needs_work) return !leaves_it_out;
+    const bool shares_a_file = undone.subject.shares_a_file_with(subject);
+    if (!is_work || (undone.is_left_out && !shares_a_file)) return false;
     const bool is_told_by_pictures = call.tool->effect == Effect::desktop;
-    if (failed_at_work_ && !look_counts_ && !is_the_same && !is_told_by_pictures &&
-        !subject_.shares_a_file_with(subject))
-        doubt_ = undone_;
-    undone_.reset();
+    if (!shares_a_file && !is_told_by_pictures) doubts_.push_back(label_in_log(undone.label));
+    return true;
 }
 
-std::vector<UndoneCall> Standing::left_out() const {
-    std::vector<UndoneCall> calls;
-    for (const auto& [call, subject] : left_out_)
-        calls.push_back(call);
-    return calls;
-}
-
+// What came with a failure was skipped for it.
 void Standing::call_skipped(const ToolCall& call) {
-    if (is_forbidden() || !call.tool->does_work) return;
-    if (!undone_) undone_ = {call.label()};
-    failed_at_work_ = failed_in_reply_ = true;
+    const auto tells_why = [](const Undone& undone) { return undone.was_forbidden || !undone.is_known; };
+    if (call.tool->does_work && std::ranges::none_of(undone_, tells_why)) undone_.push_back({{call.label()}});
 }
 
 void Standing::look_is_asked_for() {
-    look_counts_ = true;
+    for (Undone& undone : undone_)
+        undone.needs_work = false;
     told_unseen_ |= unseen_.has_value();
     unseen_.reset();
 }
 
 void Standing::user_has_spoken() {
-    if (is_forbidden()) undone_.reset();
-    was_forbidden_ = false;
-}
-
-// The pictures of the desktop tell, and whoever has looked since knows more than we do.
-void Standing::note_effect(const ToolCall& call, const ToolOutcome& outcome, bool is_work) {
-    const bool looks = call.tool->effect == Effect::none && call.name != "update_plan";
-    if (is_work || looks) unseen_.reset();
-    if (is_work && call.tool->effect == Effect::desktop && outcome.changed == false && !told_unseen_)
-        unseen_ = call.label();
+    std::erase_if(undone_, [](const Undone& undone) { return undone.was_forbidden; });
 }
 
 } // namespace zizo

@@ -18,12 +18,18 @@ public:
     bool shares_a_file_with(const WorkSubject& later) const;
     // The same is done there to other files, while one of these is left out.
     bool is_left_out_by(const WorkSubject& later) const;
+    bool is_there_by_now() const;                         // what it was to make
+    bool is_another_than(const WorkSubject& later) const; // as far as both tell what they are about
 
 private:
+    using Files = std::set<std::filesystem::path>;
     bool has_as(const std::filesystem::path& file) const;
 
-    std::set<std::string> programs_;        // or the tool
-    std::set<std::filesystem::path> files_; // but for the scripts that it runs: these are the way
+    std::set<std::string> programs_; // or the tool
+    Files files_;                    // but for the scripts that it runs: these are the way
+    // Of these, what can be left out. Who has guessed the name of a file has only to find the right one.
+    Files pieces_;
+    bool makes_pieces_ = false;
 };
 
 } // namespace zizo

@@ -103,12 +103,10 @@ void settle_calls(Run& run, Json& reply) {
     if (!reply.is_object() || !reply.contains("parts") || !reply["parts"].is_array()) return;
     Json& parts = reply["parts"];
     drop_repeated_calls(parts);
-    if (std::ranges::any_of(parts, call_in)) {
-        run.calls_properly = true;
+    if (std::ranges::any_of(parts, call_in))
         run.asked_for_a_call = false;
-    } else if (!run.calls_properly) {
+    else
         take_written_calls(run, parts);
-    }
 }
 
 } // namespace zizo

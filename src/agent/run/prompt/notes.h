@@ -140,7 +140,7 @@ inline constexpr char last_call_failed[] =
 inline constexpr char nothing_changed[] =
     "You're reporting the task as done, but no state-changing action (write/edit a file, a successful "
     "command, a click/typing, a browser task…) has succeeded in this run. If the task genuinely needed no "
-    "change, say so explicitly; otherwise do the work.";
+    "change, say so explicitly; otherwise do the work. Either way, give your whole answer again.";
 inline constexpr char unseen_effect[] =
     "Nothing has shown yet that this took effect: {}. Look whether it did, where the user would look. Don't "
     "do it again before you have seen that it didn't.";
