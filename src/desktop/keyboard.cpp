@@ -124,6 +124,7 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
     if (pasted_) is_read_within(*pasted_, pasted_->reads_due, usual_paste, stop);
     pasted_ = TRY(lend_clipboard(keys.may_run_lines() ? without_control_characters(text) : std::string(text),
                                  window.id));
+    newest_ = pasted_->copy;
     if (keys.pastes_marked) clipboard_.offer_as_marked();
     if (!system_clock().sleep(before_paste, stop)) {
         give_back(*pasted_);
@@ -219,6 +220,7 @@ void Keyboard::give_back_later(Paste paste) {
         auto last_read = begin;
         std::uint64_t reads = 0;
         const auto may_be_needed = [&] {
+            if (newest_ != paste.copy) return false;
             const bool is_done = is_read(paste, paste.reads_due); // before the last read is looked for
             const auto now = system_clock().steady_now();
             if (std::exchange(reads, clipboard_.times_read_by(paste.window)) != reads) last_read = now;

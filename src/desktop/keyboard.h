@@ -5,6 +5,7 @@
 #include "platform/clipboard.h"
 #include "platform/input.h"
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <mutex>
@@ -102,8 +103,9 @@ private:
     Answer last_answer_; // of what has the keyboard
 
     std::mutex pasting_;
-    std::optional<Paste> pasted_;    // the last one, while its restore is still to come
-    ClipboardContent users_content_; // what the clipboard held before it
+    std::optional<Paste> pasted_;         // the last one, while its restore is still to come
+    std::atomic<Clipboard::Copy> newest_; // of ours
+    ClipboardContent users_content_;      // what the clipboard held before it
     WorkQueue restores_;
 };
 

@@ -39,10 +39,12 @@ TEST_F(KeyboardTest, gives_the_users_picture_back_after_the_last_of_several_past
     ASSERT_TRUE(clipboard_.set_content(picture));
     std::vector<std::string> pasted;
     input_.pressed = [&] { pasted.push_back(*clipboard_.text()); };
-    ASSERT_TRUE(keyboard_.paste_text("one"));
-    ASSERT_TRUE(keyboard_.paste_text("two"));
-    EXPECT_EQ(pasted, (std::vector<std::string>{"one", "two"}));
-    EXPECT_TRUE(eventually([&] { return *clipboard_.content() == picture; }));
+    const std::vector<std::string> texts{"one", "two", "three", "four", "five", "six", "seven", "eight"};
+    for (const std::string& text : texts)
+        ASSERT_TRUE(keyboard_.paste_text(text));
+    EXPECT_EQ(pasted, texts);
+    EXPECT_TRUE(eventually([&] { return *clipboard_.content() == picture; }, 2s))
+        << "and doesn't wait for each of them";
 }
 
 TEST_F(KeyboardTest, leaves_what_the_user_copies_after_a_paste) {
