@@ -23,6 +23,19 @@ Result<std::optional<std::string>> wait_for_other_text(Clipboard& clipboard, std
     return std::nullopt;
 }
 
+std::string text_of(const std::vector<FieldText::Line>& lines) {
+    std::string text;
+    for (const FieldText::Line& line : lines)
+        text += (&line == lines.data() ? "" : "\n") + line.text;
+    return text;
+}
+
+std::string letters_in(std::string text) {
+    text = with_plain_blanks(text);
+    std::erase_if(text, [](char character) { return is_blank({&character, 1}); });
+    return text;
+}
+
 } // namespace
 
 Result<> pause(Milliseconds duration, const std::stop_token& stop) {
@@ -38,15 +51,11 @@ std::string with_line_feeds(std::string text) {
     return replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n");
 }
 
-std::string_view without_line_ends(std::string_view text) {
-    return text.substr(0, text.find_last_not_of("\r\n") + 1);
-}
-
 std::string with_plain_blanks(std::string_view text) { return replace_all(std::string(text), "\u00A0", " "); }
 
 QuillHands::Place QuillHands::place_in(const DesktopWindow& window, Stop stop) const {
     const TextKeys keys = keyboard.text_keys_of(window, stop);
-    const bool is_known = keys.is_editor || keys.is_document || keys.meaning != TextKeys::Meaning::text;
+    const bool is_known = keys.is_document || keys.meaning != TextKeys::Meaning::text;
     return {window, keys, is_known ? nullptr : field_text_in(window, stop)};
 }
 
@@ -112,6 +121,44 @@ std::optional<std::string> QuillHands::told_selection(const Place& place, Stop s
             selected += (selected.empty() ? "" : "\n") +
                         from_characters(to_characters(line.text).substr(line.from, line.to - line.from));
     return selected;
+}
+
+// An editor in a page may tell only what of its text is in sight.
+std::optional<UsersCaret> QuillHands::told_caret(const Place& place, Stop stop) const {
+    if (!place.field || place.keys.completes) return std::nullopt;
+    const auto lines = place.field->lines(stop);
+    const auto has_caret = [](const FieldText::Line& line) { return line.caret.has_value(); };
+    const auto is_selected = [](const FieldText::Line& line) { return line.to > 0; };
+    const auto written = std::ranges::find_if(lines, has_caret);
+    if (written == lines.end() || std::ranges::any_of(lines, is_selected)) return std::nullopt;
+    UsersCaret caret{text_of(lines), *written->caret, place.field};
+    for (auto line = lines.begin(); line != written; ++line)
+        caret.place += line->letters.size() + 1;
+    return is_blank(caret.text) ? std::nullopt : std::optional(caret);
+}
+
+Result<> QuillHands::put_back(const UsersCaret& caret, std::string_view now, const Place& place,
+                              Stop stop) const {
+    input.wait_until_keys_are_read(slowest_program, stop);
+    std::vector<FieldText::Line> lines;
+    // A page tells a moment later what has become of its text.
+    for (auto waited = 0ms; caret.told_by && waited < time_to_put_in; waited += between_looks) {
+        lines = caret.told_by->lines(stop);
+        if (letters_in(text_of(lines)) == letters_in(std::string(now))) break;
+        TRY(pause(between_looks, stop));
+    }
+    const std::string text = caret.told_by ? text_of(lines) : std::string(now);
+    std::size_t letter = place_in_mended(caret.place, caret.text, text);
+    if (letter >= count_characters(text)) return press(place.keys.to_end);
+    for (const FieldText::Line& line : lines) {
+        if (letter <= line.letters.size()) {
+            (void)caret.told_by->select(line, letter, letter, stop);
+            return {};
+        }
+        letter -= line.letters.size() + 1;
+    }
+    TRY(press(place.keys.to_begin));
+    return input.press_repeatedly({}, *key_named("right"), letter, stop);
 }
 
 Result<> QuillHands::paste_over(std::string_view wanted, std::string_view text, const Place& place,

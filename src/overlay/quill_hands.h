@@ -2,6 +2,7 @@
 
 #include "desktop/keyboard.h"
 #include "overlay/copied_text.h"
+#include "overlay/mended_text.h"
 #include "platform/field_text.h"
 #include "platform/user_activity.h"
 
@@ -13,6 +14,13 @@
 
 namespace zizo {
 
+// Where the user writes.
+struct UsersCaret {
+    std::string text;                     // of his field
+    std::size_t place = 0;                // in characters
+    std::shared_ptr<FieldText> told_by{}; // null: it was copied
+};
+
 // What Quill took out of another program.
 struct TakenText {
     std::string text;            // as the program gave it, with its line ends
@@ -20,6 +28,7 @@ struct TakenText {
     bool has_more = false;       // a picture, a link, a mention: pasting a text over it would remove that
     bool is_in_page = false;     // where words can be replaced by themselves
     bool outlasts_paste = false; // what is pasted is added to it
+    UsersCaret caret{};          // if nothing was selected
 };
 
 // Copies what is selected in the program that has the keyboard, and pastes over it, as its user would.
@@ -27,7 +36,7 @@ struct QuillHands {
     struct Place {
         const DesktopWindow& window;
         TextKeys keys;
-        std::shared_ptr<FieldText> field{}; // null: the program tells of none, or is known anyway
+        std::shared_ptr<FieldText> field{}; // null: the program tells of none
     };
     struct Copied {
         bool anything = false; // an empty text too
@@ -54,6 +63,11 @@ struct QuillHands {
     // What screen readers are told, line by line without empty ones. None: they aren't.
     std::optional<std::string> told_selection(const Place& place, Stop stop) const;
 
+    // None: the program doesn't tell, or something is selected.
+    std::optional<UsersCaret> told_caret(const Place& place, Stop stop) const;
+    // Where it was, in a text that is `now` another one.
+    Result<> put_back(const UsersCaret& caret, std::string_view now, const Place& place, Stop stop) const;
+
     Result<> paste_over(std::string_view wanted, std::string_view text, const Place& place, Stop stop) const;
     Result<> has_stayed_in_front(const DesktopWindow& window) const;
 
@@ -67,7 +81,6 @@ struct QuillHands {
 Result<> pause(Milliseconds duration, const std::stop_token& stop);
 std::unexpected<Failure> clipboard_unavailable(const Failure& why);
 std::string with_line_feeds(std::string text); // in place of CRLF and CR
-std::string_view without_line_ends(std::string_view text);
 std::string with_plain_blanks(std::string_view text);
 
 } // namespace zizo

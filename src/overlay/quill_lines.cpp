@@ -1,9 +1,9 @@
 #include "overlay/quill_lines.h"
 
-#include "base/line_changes.h"
 #include "base/text.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace zizo {
 
@@ -25,49 +25,19 @@ std::size_t place_in(const FieldText::Line& told, std::string_view line) {
     return to_characters(told.text).find(to_characters(with_plain_blanks(line)), told.from);
 }
 
-// Of a line and its mended form: one after the other they make up the whole.
-struct Piece {
-    bool differs = false;
-    std::string_view old, mended;
-};
-
-// Whole words.
-std::vector<Piece> in_pieces(std::string_view line, std::string_view mended) {
-    const auto with_words_in_lines = [](std::string_view text) {
-        return replace_all(std::string(text), " ", "\n \n");
-    };
-    const std::string old_words = with_words_in_lines(line), new_words = with_words_in_lines(mended);
-    const auto compared = compare_lines(old_words, new_words);
-    if (!compared) return {{true, line, mended}};
-    std::vector<Piece> pieces;
-    const char *old_at = line.data(), *mended_at = mended.data();
-    for (const auto& [kind, word] : *compared) {
-        const bool differs = kind != ComparedLine::Kind::kept;
-        if (pieces.empty() || pieces.back().differs != differs)
-            pieces.push_back({differs, {old_at, 0}, {mended_at, 0}});
-        if (kind != ComparedLine::Kind::added) old_at += word.size();
-        if (kind != ComparedLine::Kind::removed) mended_at += word.size();
-        Piece& piece = pieces.back();
-        piece.old = {piece.old.data(), old_at};
-        piece.mended = {piece.mended.data(), mended_at};
-    }
-    return pieces;
-}
-
 } // namespace
 
-Result<> QuillLines::replace(std::span<const std::string_view> lines,
-                             std::span<const std::string_view> mended) {
+Result<> QuillLines::replace(std::span<const MendedPart> parts) {
     auto users_copy = hands_.clipboard.content();
     if (!users_copy) return clipboard_unavailable(users_copy.error());
     users_copy_ = std::move(*users_copy);
     const auto history = hands_.activity.keep_history();
-    begun_ = system_clock().steady_now();
-    find_in_field(lines);
+    begun_ = last_change_ = system_clock().steady_now();
+    find_in_field(parts);
     if (!field_) TRY(hands_.press("left")); // to where the selection begins
-    for (std::size_t i = 0; i < lines.size() && !std::ranges::equal(lines.subspan(i), mended.subspan(i));
-         ++i, ++breaks_) {
-        if (lines[i].empty() || (field_ && (is_blank(lines[i]) || lines[i] == mended[i]))) continue;
+    for (std::size_t i = 0; std::ranges::any_of(parts.subspan(i), &MendedPart::differs); ++i, ++breaks_) {
+        const auto& [old, mended] = parts[i];
+        if (old.empty() || (field_ && (is_blank(old) || old == mended))) continue;
         if (const auto undisturbed = has_gone_undisturbed(); !undisturbed) {
             if (users_keys_ && users_keys_->have_waited() > 0ms) go_behind_text();
             return undisturbed;
@@ -75,12 +45,14 @@ Result<> QuillLines::replace(std::span<const std::string_view> lines,
         // It stays selected from its copy to its paste.
         const auto users_keys = field_ ? hands_.input.hold_users_keys() : nullptr;
         auto done = field_ ? go_to(spots_[i]) : Result<>();
-        if (done) done = mend(lines[i], mended[i]);
+        if (done) done = mend(old, mended);
         if (!done) {
             go_behind_text();
             return done;
         }
         breaks_ = 0;
+        last_change_ = system_clock().steady_now();
+        if (users_keys_) users_keys_->wait_anew();
     }
     go_behind_text();
     if (has_left_words_)
@@ -88,23 +60,21 @@ Result<> QuillLines::replace(std::span<const std::string_view> lines,
     return {};
 }
 
-// Where his next words belong.
+// Where his next words belong if he has selected it.
 void QuillLines::go_behind_text() {
+    if (!field_ || taken_.whole_field) return;
     spot_ = end_;
-    if (field_)
-        (void)select_ahead(0);
-    else if (taken_.whole_field)
-        (void)hands_.press(place_.keys.to_end);
+    (void)select_ahead(0);
 }
 
 // Only where it tells as selected just what it has copied.
-void QuillLines::find_in_field(std::span<const std::string_view> lines) {
+void QuillLines::find_in_field(std::span<const MendedPart> parts) {
     const auto& field = place_.field;
     if (!field) return;
     known_ = field->lines(stop_);
     const auto is_selected = &FieldText::Line::has_selected_text;
     auto known = known_.begin();
-    for (const std::string_view part : lines) {
+    for (const std::string_view part : parts | std::views::transform(&MendedPart::old)) {
         spots_.emplace_back();
         for (bool is_first = true; std::string_view line : split(part, "\n")) {
             if (is_blank(line)) continue;
@@ -154,7 +124,7 @@ Result<> QuillLines::mend(std::string_view line, std::string_view mended) {
     } else {
         TRY(put_in(keys, text, new_text));
     }
-    return field_ ? look_again(count_characters(new_text) - count_characters(text)) : Result<>();
+    return field_ ? look_again(text, new_text) : Result<>();
 }
 
 // What else the line holds stays as it is.
@@ -165,7 +135,9 @@ Result<> QuillLines::mend_words(std::string_view line, std::string_view mended) 
         is_prompt_ = false; // they are there, so the page is busy
         return keys_over(words);
     };
-    for (const auto& [differs, old, text] : in_pieces(line, mended)) {
+    for (const MendedPart& part : mended_words(line, mended)) {
+        const auto& [old, text] = part;
+        const bool differs = part.differs();
         const auto found = old.empty() ? Result<std::size_t>(0) : find(old);
         const bool is_looked_at = found && *found > 0 && differs;
         // With a letter more, which tells a mention apart.
@@ -187,10 +159,12 @@ Result<> QuillLines::mend_words(std::string_view line, std::string_view mended) 
 }
 
 Result<> QuillLines::has_gone_undisturbed() const {
-    constexpr Milliseconds longest_wait = 2s; // they go on by themselves soon after
+    constexpr Milliseconds longest_pause = 2s, longest_wait = 10s;
+    const bool goes_on = system_clock().steady_now() < last_change_ + longest_pause;
     const Milliseconds waited = users_keys_ ? users_keys_->have_waited() : 0ms;
     const bool has_pressed = hands_.activity.history().user_pressed_in(place_.window.id) > begun_;
-    if (waited > 0ms ? waited < longest_wait : !has_pressed) return hands_.has_stayed_in_front(place_.window);
+    if (waited > 0ms ? goes_on && waited < longest_wait : !has_pressed)
+        return hands_.has_stayed_in_front(place_.window);
     return fail(
         "You went on writing in your app, so not every paragraph was replaced - select the others and "
         "check them again.",
@@ -199,6 +173,8 @@ Result<> QuillLines::has_gone_undisturbed() const {
 
 Result<QuillLines::Found> QuillLines::find_next_line(std::string_view line) {
     if (field_) {
+        // It needn't be copied again to know that, unless there may be more than letters.
+        if (selects_told_ && !taken_.has_more) return Found{spot_.text, count_characters(spot_.text)};
         if (const std::size_t keys = TRY(keys_over(spot_.text)); keys > 0) return Found{spot_.text, keys};
         TRY(hands_.press("left")); // the page knows of another selection, but the caret is there
         field_.reset();
@@ -233,9 +209,11 @@ Result<std::size_t> QuillLines::keys_over(std::string_view line) {
     };
     std::size_t keys = count_characters(line), fitting = 0;
     if (field_) {
-        if (to_hear_ == 0ms && with_line_feeds(TRY(copy_ahead(keys, 0ms))) == line) return keys;
+        selects_told_ = to_hear_ == 0ms && with_line_feeds(TRY(copy_ahead(keys, 0ms))) == line;
+        if (selects_told_) return keys;
         to_hear_ = time_to_hear;
-        return with_line_feeds(TRY(copy_ahead(keys, to_hear_))) == line ? keys : 0;
+        selects_told_ = with_line_feeds(TRY(copy_ahead(keys, to_hear_))) == line;
+        return selects_told_ ? keys : 0;
     }
     std::string at_once;
     if (!is_late_) {
@@ -312,11 +290,16 @@ Result<> QuillLines::put_in(std::size_t keys, std::string_view wanted, std::stri
         return hands_.keyboard.type_unicode_text(replace_all(std::string(line), "\t", "    "), stop_, window,
                                                  Pace::of_program);
     };
-    const auto lines = split(text, "\n");
+    // Where a key might send what is there, new lines are pasted.
+    const auto lines = place_.keys.line_break.empty() ? std::vector{text} : split(text, "\n");
     // Some pages tear several lines when one is pasted over them, others join a line that is typed over to
     // the one before.
     if (text.empty())
         TRY(hands_.keyboard.press_key_combo("delete", window));
+    else if (lines.front() == wanted)
+        TRY(hands_.keyboard.press_key_combo("right", window));
+    else if (lines.front().contains('\n'))
+        TRY(hands_.keyboard.paste_text(text, stop_));
     else if (wanted.empty() || wanted.contains('\n'))
         TRY(type(lines.front()));
     else
@@ -329,16 +312,24 @@ Result<> QuillLines::put_in(std::size_t keys, std::string_view wanted, std::stri
 }
 
 // A page tells a moment later what has become of its text.
-Result<> QuillLines::look_again(std::size_t more_letters) {
+Result<> QuillLines::look_again(std::string_view old, std::string_view mended) {
     constexpr Milliseconds time_to_tell = 300ms, between_looks = 10ms;
-    const auto length = [&] { return spot_.line < known_.size() ? known_[spot_.line].letters.size() : 0; };
-    const std::size_t before = length();
+    const auto length_of = [&](const Spot& spot) {
+        return spot.line < known_.size() ? known_[spot.line].letters.size() : 0;
+    };
+    const std::size_t lines = known_.size(), length = length_of(spot_),
+                      behind_end = length_of(end_) - end_.letter;
+    const auto more_lines = std::size_t(std::ranges::count(mended, '\n'));
+    const std::size_t wanted = length + count_characters(mended) - count_characters(old);
     for (auto waited = 0ms; waited < time_to_tell; waited += between_looks) {
-        known_ = field_->lines(stop_);
-        if (length() == before + more_letters) break;
+        if (auto now = field_->lines(stop_); !now.empty()) known_ = std::move(now);
+        if (known_.size() == lines + more_lines && (more_lines > 0 || length_of(spot_) == wanted)) break;
         TRY(pause(between_looks, stop_));
     }
-    if (spot_.line == end_.line) end_.letter += length() - before;
+    for (Spot& spot : spots_)
+        if (spot.line > spot_.line) spot.line += known_.size() - lines;
+    end_.line += known_.size() - lines;
+    end_.letter = length_of(end_) - std::min(behind_end, length_of(end_));
     return {};
 }
 

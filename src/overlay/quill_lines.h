@@ -18,7 +18,7 @@ public:
         : hands_(hands), place_(place), taken_(taken), users_keys_(users_keys), stop_(std::move(stop)) {}
 
     // What has several lines is replaced as a whole, and the new ones are typed.
-    Result<> replace(std::span<const std::string_view> lines, std::span<const std::string_view> mended);
+    Result<> replace(std::span<const MendedPart> parts);
 
 private:
     struct Found {
@@ -29,13 +29,13 @@ private:
         std::size_t line = 0, letter = 0;
         std::string_view text{}; // that is there
     };
-    void find_in_field(std::span<const std::string_view> lines);
+    void find_in_field(std::span<const MendedPart> parts);
     Result<> go_to(const Spot& spot);
     void go_behind_text();
     Result<> mend(std::string_view line, std::string_view mended);
     Result<> mend_words(std::string_view line, std::string_view mended);
     Result<> put_in(std::size_t keys, std::string_view wanted, std::string_view text);
-    Result<> look_again(std::size_t more_letters);
+    Result<> look_again(std::string_view old, std::string_view mended);
     Result<> has_gone_undisturbed() const;
 
     Result<Found> find_next_line(std::string_view line);
@@ -52,10 +52,12 @@ private:
     std::stop_token stop_;
     ClipboardContent users_copy_;
     DesktopHistory::Time begun_;
+    std::chrono::steady_clock::time_point last_change_;
 
     std::shared_ptr<FieldText> field_; // null: it doesn't tell
     std::vector<FieldText::Line> known_;
-    std::vector<Spot> spots_; // of each line
+    bool selects_told_ = false; // what was selected there is what the page has copied
+    std::vector<Spot> spots_;   // of each part
     Spot spot_, end_;
 
     std::size_t breaks_ = 0;      // since the last line; several may be passed by one key

@@ -32,32 +32,6 @@ auto keeping_users_copy(Clipboard& clipboard, Work work) -> decltype(work()) {
 
 std::string selecting(std::string_view way) { return "shift+" + std::string(way); }
 
-// A text and its mended form in parts that take each other's place: lines, and from where only one of them
-// has an empty line or an end, all that is left.
-struct Parts {
-    std::vector<std::string_view> old, mended;
-};
-
-Parts in_parts(std::string_view text, std::string_view mended) {
-    Parts parts{split(without_line_ends(text), "\n"), split(without_line_ends(mended), "\n")};
-    auto& [old_lines, new_lines] = parts;
-    const auto [old_end, new_end] =
-        std::ranges::mismatch(old_lines, new_lines, {}, &std::string_view::empty, &std::string_view::empty);
-    if (old_end == old_lines.end() && new_end == new_lines.end()) return parts;
-    std::size_t last = static_cast<std::size_t>(old_end - old_lines.begin());
-    do
-        last -= last > 0 ? 1 : 0;
-    while (last > 0 && old_lines[last].empty());
-    for (auto* lines : {&old_lines, &new_lines}) {
-        const std::string_view& end = lines->back();
-        const char* const begin = (*lines)[last].data();
-        const std::string_view rest(begin, static_cast<std::size_t>(end.data() + end.size() - begin));
-        lines->resize(last);
-        lines->push_back(rest);
-    }
-    return parts;
-}
-
 } // namespace
 
 // A paste would only add to the command line of a terminal, and run it at a line end.
@@ -91,11 +65,11 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
         return marked;
     }
     return keeping_users_copy(hands_.clipboard, [&]() -> Result<TakenText> {
+        const auto caret = hands_.told_caret(place, stop);
         std::string selected;
-        if (!keys.copies_line || !hands_.clipboard.selected_in(window.id).empty())
+        if (!caret && (!keys.copies_line || !hands_.clipboard.selected_in(window.id).empty()))
             selected = TRY(copy_selection(place, stop));
-        if (selected.empty() && keys.is_document) return take_letter(place, stop);
-        if (selected.empty()) return take_whole_field(place, stop);
+        if (selected.empty()) return take_whole_field(place, caret, stop);
         const CopiedText copied = hands_.last_copy();
         if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
         return TakenText{.text = std::move(selected),
@@ -105,85 +79,75 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
     });
 }
 
-// All of a document that holds nothing but plain paragraphs.
-Result<TakenText> QuillSelection::take_letter(const Place& place, Stop stop) {
+// In one piece: of what stands at either side of the caret some pages leave out the line end between.
+Result<TakenText> QuillSelection::take_whole_field(const Place& place, std::optional<UsersCaret> caret,
+                                                   Stop stop) {
+    const TextKeys& keys = place.keys;
     const auto is_more = [] {
-        return fail("Select the text that you want checked - with the whole document its pictures, tables "
-                    "and styles would be replaced.");
+        return fail("Select the text that you want checked - with all of it its links, pictures and "
+                    "formatting would be replaced.");
     };
-    if (lower_case(place.window.class_name) != "libreoffice-writer") return is_more();
-    TRY(hands_.press(selecting(place.keys.to_begin)));
-    TRY(pause(after_select, stop));
-    const std::size_t before_caret = count_characters(with_line_feeds(TRY(copy_selection(place, stop))));
-    TakenText taken{.text = TRY(copy_all(place, stop)), .whole_field = true};
+    if (keys.is_document && lower_case(place.window.class_name) != "libreoffice-writer") return is_more();
+    if (!caret) caret = TRY(copy_up_to_caret(place, stop));
+    TakenText taken{.text = TRY(copy_all(place, stop)), .whole_field = true, .caret = *caret};
     const CopiedText copied = hands_.last_copy();
-    // An arrow goes on from where the selection was made to.
-    TRY(hands_.press(place.keys.to_begin));
-    if (before_caret > 0)
-        TRY(hands_.extend_selection("right", before_caret - 1, stop, {{*key_named("right")}}));
+    taken.is_in_page = hands_.is_in_page(place);
+    taken.outlasts_paste = hands_.clipboard.form("TK_APPLICATION").has_value();
+    taken.has_more = keys.is_document ? !copied.is_plain_letter : !keys.is_editor && copied.is_formatted;
+    if (!taken.text.empty()) TRY(hands_.press("right")); // the user's next key would replace what is selected
+    if (!caret->told_by) taken.caret.text = with_line_feeds(taken.text);
+    TRY(hands_.put_back(taken.caret, taken.caret.text, place, stop));
     if (is_blank(taken.text)) return TakenText();
-    return copied.is_plain_letter ? Result<TakenText>(taken) : is_more();
+    if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
+    return taken.has_more && !taken.is_in_page ? is_more() : Result<TakenText>(taken);
 }
 
-// In two parts, from the caret: a selection that is left behind would be replaced by the user's next key.
-Result<TakenText> QuillSelection::take_whole_field(const Place& place, Stop stop) {
-    const auto& [window, keys, field] = place;
-    TakenText taken{.whole_field = true};
-    for (const auto& [end, back_to_caret] :
-         {std::pair(keys.to_begin, "right"), std::pair(keys.to_end, "left")}) {
-        const std::string marked_before = keys.copies_line ? hands_.clipboard.selected_in(window.id) : "";
-        TRY(hands_.press(selecting(end)));
-        TRY(pause(after_select, stop));
-        if (keys.copies_line && hands_.clipboard.selected_in(window.id) == marked_before) continue;
-        const auto part = TRY(copy_selection(place, stop));
-        if (part.empty()) continue;
-        if (hands_.clipboard.form("TK_APPLICATION")) { // where the caret has gone along
-            taken = {.text = TRY(copy_all(place, stop)), .whole_field = true, .outlasts_paste = true};
-            TRY(hands_.press("ctrl+end"));
-            break;
-        }
-        TRY(hands_.press(back_to_caret));
-        const CopiedText copied = hands_.last_copy();
-        if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
-        taken.is_in_page = hands_.is_in_page(place);
-        taken.has_more |= !keys.is_editor && copied.is_formatted;
-        if (taken.has_more && !taken.is_in_page)
-            return fail("Select the text that you want checked - with all of it its links, pictures and "
-                        "formatting would be replaced.");
-        if (!taken.text.empty() && part.starts_with(taken.text)) { // the caret was left where the first began
-            taken.text = TRY(copy_all(place, stop));
-            TRY(hands_.press(keys.to_end));
-            break;
-        }
-        taken.text += part;
-    }
-    return is_blank(taken.text) ? TakenText() : taken;
+Result<UsersCaret> QuillSelection::copy_up_to_caret(const Place& place, Stop stop) {
+    const bool copies_line = place.keys.copies_line;
+    const std::string marked_before = copies_line ? hands_.clipboard.selected_in(place.window.id) : "";
+    TRY(hands_.press(selecting(place.keys.to_begin)));
+    TRY(pause(after_select, stop));
+    if (copies_line && hands_.clipboard.selected_in(place.window.id) == marked_before) return UsersCaret();
+    return UsersCaret{.place = count_characters(with_line_feeds(TRY(copy_selection(place, stop))))};
 }
 
 Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& taken, std::string_view text,
                                  std::stop_token stop, UsersKeys* users_keys) {
     const Place place = hands_.place_in(window, stop);
     TRY(can_replace_where_keys_are(place.keys.meaning));
+    const auto replaced = replace_in(place, taken, text, stop, users_keys);
+    const bool is_writing = !replaced && replaced.error().kind == FailureKind::stopped &&
+                            (!users_keys || users_keys->have_waited() == 0ms);
+    if (taken.whole_field && !is_writing) TRY(hands_.put_back(taken.caret, text, place, stop));
+    return replaced;
+}
+
+Result<> QuillSelection::replace_in(const Place& place, const TakenText& taken, std::string_view text,
+                                    Stop stop, UsersKeys* users_keys) {
     std::string wanted = with_line_feeds(taken.text);
-    const Parts parts = in_parts(wanted, text);
-    const bool has_more_lines = parts.mended.back().contains('\n');
-    const bool is_together = !taken.is_in_page || has_more_lines || parts.old.back().contains('\n');
+    const auto parts = mended_lines(wanted, text);
+    const auto has_lines = [&](std::string_view MendedPart::*side) {
+        return std::ranges::any_of(
+            parts, [&](std::string_view part) { return part.contains('\n'); }, side);
+    };
+    // What a page has of them can be selected together only with all that is in them.
+    const bool is_together = !taken.is_in_page || has_lines(&MendedPart::old);
     if (taken.has_more && is_together) return would_be_lost();
     // A page may have an editor for code, or tell nothing of whether it takes keys for text.
-    const bool is_by_lines = taken.is_in_page && !(is_together && place.keys.completes);
-    if (is_by_lines && has_more_lines && place.keys.line_break.empty())
-        return fail(std::string(other_paragraphs));
+    const bool is_by_lines =
+        taken.is_in_page && !(place.keys.completes && (is_together || has_lines(&MendedPart::mended)));
     const bool selected = TRY(keeping_users_copy(hands_.clipboard, [&]() -> Result<bool> {
         if (taken.whole_field) return select_whole_field(wanted, place, stop);
         const bool is_selected = TRY(select_again(wanted, place, stop));
-        if (is_selected && is_together) TRY(leave_out_last_break(wanted, text, place, stop));
+        if (is_selected && (is_together || has_lines(&MendedPart::mended)))
+            TRY(leave_out_last_break(wanted, text, place, stop));
         return is_selected;
     }));
     if (!selected)
         return fail("The original text is no longer selected in your app - select it there and try again.");
-    TRY(hands_.has_stayed_in_front(window));
+    TRY(hands_.has_stayed_in_front(place.window));
     if (is_by_lines && (taken.has_more || wanted.contains('\n') || text.contains('\n')))
-        return QuillLines(hands_, place, taken, users_keys, stop).replace(parts.old, parts.mended);
+        return QuillLines(hands_, place, taken, users_keys, stop).replace(parts);
     if (taken.outlasts_paste) TRY(hands_.press("delete"));
     return hands_.paste_over(wanted, text, place, stop);
 }

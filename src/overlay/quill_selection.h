@@ -30,8 +30,10 @@ public:
 private:
     using Place = QuillHands::Place;
     using Stop = QuillHands::Stop;
-    Result<TakenText> take_letter(const Place& place, Stop stop);
-    Result<TakenText> take_whole_field(const Place& place, Stop stop);
+    Result<TakenText> take_whole_field(const Place& place, std::optional<UsersCaret> caret, Stop stop);
+    Result<UsersCaret> copy_up_to_caret(const Place& place, Stop stop);
+    Result<> replace_in(const Place& place, const TakenText& taken, std::string_view text, Stop stop,
+                        UsersKeys* users_keys);
     Result<bool> select_again(std::string_view wanted, const Place& place, Stop stop);
     Result<> leave_out_last_break(std::string& wanted, std::string_view& text, const Place& place, Stop stop);
     Result<bool> select_whole_field(std::string_view wanted, const Place& place, Stop stop);

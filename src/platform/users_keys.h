@@ -16,6 +16,7 @@ public:
     virtual Milliseconds have_waited() = 0;          // 0: there is none
     virtual bool is_only_a_click() { return false; } // that waits
     virtual void hand_on_click() {}                  // what he types after it goes on waiting
+    virtual void wait_anew() {}                      // as long again, from now on
 };
 
 } // namespace zizo

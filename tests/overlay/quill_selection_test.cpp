@@ -400,15 +400,15 @@ TEST_F(QuillInAPage, TearsNothingWhereTheMendedTextHasOtherParagraphs) {
     struct Case {
         std::string_view height, mended, text;
     };
-    constexpr std::string_view as_it_was = "<p>Dear Ann, teh one.</p><p>Teh next.</p><p>Tom</p>";
     for (const auto& [height, mended, text] :
          {Case{"200px", "the one.\n\nA new one.\n\nThe",
                "<p>Dear Ann, the one.</p><p>A new one.<br><br>The next.</p><p>Tom</p>"},
           Case{"200px", "the one and the", "<p>Dear Ann, the one and the next.</p><p>Tom</p>"},
-          // It may be a chat's, which sends what is there also with Shift.
-          Case{"30px", "the one.\n\nA new one.\n\nThe", as_it_was}}) {
+          // It may be a chat's, which sends what is there also with Shift: there it is pasted.
+          Case{"30px", "the one.\n\nA new one.\n\nThe",
+               "<p>Dear Ann, the one.</p><p>A new one.</p><p><br></p><p>The next.</p><p>Tom</p>"}}) {
         ASSERT_TRUE(replace_file(folder / "page.html", fmt::format(R"(<title>Loading</title>
-            <div contenteditable style="height: {}; overflow: auto">{}</div>
+            <div contenteditable style="height: {}; overflow: auto"><p>Dear Ann, teh one.</p><p>Teh next.</p><p>Tom</p></div>
             <script>
                 const field = document.querySelector("div");
                 const tell = () => (document.title = "Text: " + field.innerHTML.replaceAll("&nbsp;", " "));
@@ -420,14 +420,15 @@ TEST_F(QuillInAPage, TearsNothingWhereTheMendedTextHasOtherParagraphs) {
                 }};
                 field.focus();
             </script>)",
-                                                                   height, as_it_was)));
+                                                                   height)));
         const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()),
                                   "Text: ");
         const DesktopWindow window = hands.windows->describe(browser.window());
         const auto taken = quill.take(window, {});
         ASSERT_TRUE(taken) << taken.error().sentence;
         ASSERT_EQ(taken->text, "teh one.\n\nTeh");
-        EXPECT_EQ(quill.replace(window, *taken, mended, {}).has_value(), text != as_it_was);
+        const auto replaced = quill.replace(window, *taken, mended, {});
+        EXPECT_TRUE(replaced) << replaced.error().sentence;
         EXPECT_TRUE(eventually([&] { return browser.title() == "Text: " + std::string(text); }))
             << browser.title();
     }
@@ -493,7 +494,12 @@ TEST_F(QuillInAPage, PutsWhatTheUserTypesMeanwhileBehindTheText) {
         <script>
             const field = document.querySelector("div");
             const tell = () => (document.title = "Text: " + field.innerText.trim().replace(/\n+/g, "|"));
-            field.oninput = field.onfocus = tell;
+            field.oninput = tell;
+            field.onfocus = () => {
+                getSelection().selectAllChildren(field);
+                getSelection().collapseToEnd();
+                tell();
+            };
             field.focus();
         </script>)"));
     const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Text: ");
@@ -514,6 +520,45 @@ TEST_F(QuillInAPage, PutsWhatTheUserTypesMeanwhileBehindTheText) {
     users_keys.reset();
     EXPECT_TRUE(eventually([&] { return browser.title() == "Text: The 1st.|The 2nd.|The 3rd.|Fine.tom"; }))
         << browser.title();
+}
+
+// Above a signature with a link and a mail that he answers.
+TEST_F(QuillInAPage, LetsTheUserWriteOnWhereHeWas) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title><meta charset="utf-8">
+        <div contenteditable style="min-height: 200px"><div>Hi Tom,</div><div>I recieved teh parcel.</div><div><br></div>
+        <div>Ann, <a href="x">ann.org</a></div><blockquote><div>Did you get it?</div></blockquote></div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerText.trim().replace(/\s*\n\s*/g, "|"));
+            field.oninput = tell;
+            field.onfocus = () => {
+                getSelection().collapse(field.children[1].firstChild, 22);
+                tell();
+            };
+            field.focus();
+        </script>)"));
+    const std::string page = "file://" + (folder / "page.html").string(),
+                      below = "|Ann, ann.org|Did you get it?";
+    for (const auto& start : {browser_with(folder, page), firefox_with(folder, {page})}) {
+        SCOPED_TRACE(start.front());
+        const OpenProgram browser(start, "Text: Hi Tom");
+        const auto shows = [&](std::string_view text) {
+            return eventually([&] { return browser.title().contains(std::string(text) + below); });
+        };
+        const DesktopWindow window = hands.windows->describe(browser.window());
+        ASSERT_TRUE(quill.take(window, {}));
+        ASSERT_TRUE(hands.input->type_text(" Thx"));
+        ASSERT_TRUE(shows("Text: Hi Tom,|I recieved teh parcel. Thx")) << browser.title();
+        const auto taken = quill.take(window, {});
+        ASSERT_TRUE(taken) << taken.error().sentence;
+        const auto replaced = quill.replace(
+            window, *taken,
+            replace_all(taken->text, "recieved teh parcel. Thx", "received the parcel. Thx\nIt is fine."),
+            {});
+        EXPECT_TRUE(replaced) << replaced.error().sentence;
+        ASSERT_TRUE(hands.input->type_text("!"));
+        EXPECT_TRUE(shows("Hi Tom,|I received the parcel. Thx!|It is fine.")) << browser.title();
+    }
 }
 
 // As those do that keep a selection of their own.

@@ -132,6 +132,10 @@ TEST(Typing, holds_no_users_key_for_long) {
     auto input = desktop_input(*activity);
     const auto held = input->hold_users_keys();
     TestKeyboard().press({XKB_KEY_h});
+    EXPECT_TRUE(eventually([&] {
+        held->wait_anew();
+        return held->have_waited() > 4s;
+    })) << "unless somebody still needs it";
     EXPECT_TRUE(form.comes_to_hold("notes=h")) << form.content();
 }
 

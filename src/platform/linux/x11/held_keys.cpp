@@ -40,7 +40,7 @@ HeldKeys::HeldKeys(XConnection& x, UserActivity& activity, xcb_keycode_t escape)
             read_events();
             if (first_) look_at_pointer();
             if (click_ && system_clock().steady_now() > *click_ + longest_wait_of_click) let_click_go();
-            if (first_ && system_clock().steady_now() > *first_ + longest_wait) return send_all();
+            if (first_ && system_clock().steady_now() > waiting_since_ + longest_wait) return send_all();
         }
     });
 }
@@ -59,6 +59,11 @@ void HeldKeys::hand_on() {
 void HeldKeys::hand_on_click() {
     const std::lock_guard held(lock_);
     let_click_go();
+}
+
+void HeldKeys::wait_anew() {
+    const std::lock_guard held(lock_);
+    waiting_since_ = system_clock().steady_now();
 }
 
 Milliseconds HeldKeys::have_waited() {
@@ -167,7 +172,7 @@ void HeldKeys::read_events() {
         // What was down before has already come up for the programs.
         if (!down && std::ranges::count(ends_of_pressed(), code, &Stroke::code) == 0) continue;
         strokes_.push_back({code, down, key.sourceid});
-        if (!first_) first_ = system_clock().steady_now();
+        if (!first_) first_ = waiting_since_ = system_clock().steady_now();
     }
 }
 

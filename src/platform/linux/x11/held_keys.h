@@ -23,6 +23,7 @@ public:
 
     void hand_on();
     void hand_on_click();
+    void wait_anew();
     Milliseconds have_waited();
     bool is_only_a_click();
     bool have_been_handed_on();
@@ -78,7 +79,8 @@ private:
     xcb_input_device_id_t ours_ = 0;
     std::vector<Stroke> strokes_;
     std::optional<std::chrono::steady_clock::time_point> first_;
-    std::optional<Point> pointer_; // since the first has come
+    std::chrono::steady_clock::time_point waiting_since_; // the first, or anew
+    std::optional<Point> pointer_;                        // since the first has come
     bool is_about_to_click_ = false;
     std::optional<std::chrono::steady_clock::time_point> click_; // the pointer can't go on until it does
     std::jthread limit_;

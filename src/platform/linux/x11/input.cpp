@@ -228,7 +228,8 @@ public:
         std::lock_guard lock(acting_);
         const auto aside = have_input_method_aside();
         TRY(take_keyboard(stop));
-        const auto codes = TRY(codes_of(std::array{held, key}));
+        const bool is_alone = held == Key();
+        const auto codes = TRY(codes_of(std::array{is_alone ? key : held, key}));
         std::vector<std::vector<xcb_keycode_t>> codes_then;
         for (const std::vector<Key>& keys : then)
             codes_then.push_back(TRY(codes_of(keys)));
@@ -241,12 +242,12 @@ public:
                 if (down) watch.note_own_press();
                 key_event(code, down);
             };
-            if (done < times) move_key(codes[0], true);
+            if (done < times && !is_alone) move_key(codes[0], true);
             for (const auto row_end = std::min(times, done + repeats_in_a_row); done < row_end; ++done) {
                 move_key(codes[1], true);
                 move_key(codes[1], false);
             }
-            if (times > 0) move_key(codes[0], false);
+            if (times > 0 && !is_alone) move_key(codes[0], false);
             // Each comes up only after the next one has gone down: some pages put their selection back when a
             // key comes up, and not quite where it was.
             std::optional<xcb_keycode_t> last;
@@ -316,6 +317,7 @@ private:
             if (input_.held_keys_ == keys_) input_.held_keys_.reset();
             keys_->hand_on();
         }
+        void wait_anew() override { keys_->wait_anew(); }
         Milliseconds have_waited() override { return keys_->have_waited(); }
         bool is_only_a_click() override { return keys_->is_only_a_click(); }
         void hand_on_click() override { keys_->hand_on_click(); }
