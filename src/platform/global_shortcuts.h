@@ -18,12 +18,11 @@ public:
     using Handle = std::shared_ptr<void>; // the combination is given back when the last one goes
     virtual ~GlobalShortcuts() = default;
     // `pressed` comes once a press, however long the key is held, on a thread of the shortcuts' own.
-    // With `passes_on` no press is missed, not even while a menu of another program is open. It tells of each
-    // whether it is none of our business, and then the program that has the focus gets it. All keys wait for
-    // the answer.
+    // With `is_ours` no press is missed, not even while a menu of another program is open. It tells of each
+    // whether it was one of our own, which is meant for that program.
     virtual Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
-                                std::function<bool()> passes_on = {}) = 0;
-    // As long as it is held, the combinations without a `passes_on` reach the program that has the focus.
+                                std::function<bool()> is_ours = {}) = 0;
+    // As long as it is held, the combinations reach the program that has the focus.
     virtual Handle step_aside() { return nullptr; }
 };
 

@@ -112,7 +112,7 @@ class KeysInAWindow {
 public:
     KeysInAWindow() {
         const auto window = xcb_generate_id(x_);
-        const std::uint32_t events = XCB_EVENT_MASK_KEY_PRESS;
+        const std::uint32_t events = XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_FOCUS_CHANGE;
         xcb_create_window(x_, XCB_COPY_FROM_PARENT, window, x_.root(), 0, 0, 10, 10, 0,
                           XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, XCB_CW_EVENT_MASK, &events);
         xcb_map_window(x_, window);
@@ -127,21 +127,24 @@ public:
         ASSERT_TRUE(got && got->status == XCB_GRAB_STATUS_SUCCESS);
     }
     int count() {
-        while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)})
+        while (const Reply<xcb_generic_event_t> event{xcb_poll_for_event(x_)}) {
             count_ += (event->response_type & 0x7f) == XCB_KEY_PRESS;
+            losses_ += (event->response_type & 0x7f) == XCB_FOCUS_OUT;
+        }
         return count_;
     }
+    int losses() const { return losses_; } // of the keyboard, until then
 
 private:
     XConnection x_;
     xcb_window_t window_;
-    int count_ = 0;
+    int count_ = 0, losses_ = 0;
 };
 
 TEST_F(AGlobalShortcut, LeavesTheKeysThatWePressOurselvesToTheOtherPrograms) {
     KeysInAWindow window;
     const auto activity = desktop_user_activity();
-    const auto ours = desktop_input(*activity);
+    const auto ours = desktop_input(*activity, shortcuts.get());
     const Key escape = *key_named("escape");
     auto held = shortcuts->grab(
         {.key = "Escape"}, [this] { ++presses; }, [&] { return activity->take_own_escape(); });
@@ -151,6 +154,7 @@ TEST_F(AGlobalShortcut, LeavesTheKeysThatWePressOurselvesToTheOtherPrograms) {
     ASSERT_TRUE(ours->type_text("\x1b"));
     EXPECT_TRUE(eventually([&] { return window.count() == 2; })) << window.count();
     EXPECT_EQ(presses, 0);
+    EXPECT_EQ(window.losses(), 0) << "at which GTK 3 closes its lists";
 
     std::this_thread::sleep_for(5ms); // the server tells presses of the same millisecond apart by nothing
     keys.press({XKB_KEY_Escape});     // the user's, right after

@@ -50,6 +50,9 @@ private:
     GuardSettings guard_settings_{std::nullopt};
     Guard guard_{guard_settings_, confirmations_, *this};
     ToolCalls run_;
+    // Which would stop it.
+    Result<GlobalShortcuts::Handle> escape_ = shortcuts->grab(
+        {.key = "Escape"}, [] {}, [this] { return activity->take_own_escape(); });
 };
 
 } // namespace zizo

@@ -2,6 +2,7 @@
 
 #include "desktop/cursor_context.h"
 #include "desktop/elements.h"
+#include "platform/global_shortcuts.h"
 #include "platform/user_activity.h"
 #include "support/eventually.h"
 
@@ -12,7 +13,8 @@ struct Hands {
     std::unique_ptr<DesktopWindows> windows = desktop_windows();
     std::unique_ptr<Accessibility> accessibility = desktop_accessibility(*windows);
     std::unique_ptr<UserActivity> activity = desktop_user_activity();
-    std::unique_ptr<Input> input = desktop_input(*activity);
+    std::unique_ptr<GlobalShortcuts> shortcuts = desktop_shortcuts();
+    std::unique_ptr<Input> input = desktop_input(*activity, shortcuts.get());
     std::unique_ptr<KeyboardFocus> focus = desktop_keyboard_focus(*input);
     std::unique_ptr<Clipboard> clipboard = desktop_clipboard();
     Workers workers;

@@ -20,7 +20,9 @@ def hold(key, value):
 
 def ask_for_name(_):
     dialog = Gtk.Dialog(title="Save as", transient_for=window, modal=True)
-    name = Gtk.Entry()
+    known = Gtk.ListStore(str)
+    known.append(["letters.txt.old"])
+    name = Gtk.Entry(completion=Gtk.EntryCompletion(model=known, text_column=0))
     dialog.get_content_area().add(Gtk.Label(label="File name"))
     dialog.get_content_area().add(name)
     dialog.add_button("Save", 1)

@@ -51,10 +51,9 @@ xcb_keycode_t code_of(xcb_connection_t* connection, std::string_view key) {
 struct Grab {
     KeyCombination combination;
     std::function<void()> pressed;
-    std::function<bool()> passes_on; // may be empty
+    std::function<bool()> is_ours; // may be empty
     std::uint16_t modifiers = 0;
     xcb_keycode_t code = 0;
-    bool passed_on = false; // the last press
 };
 
 class Desktop {
@@ -75,7 +74,7 @@ public:
     Result<Grab*> add(Grab grab) {
         const std::lock_guard held(lock_);
         if (!connection_.works()) return fail("The desktop cannot be reached.");
-        if (grab.passes_on && !connection_.has(xcb_input_id))
+        if (grab.is_ours && !connection_.has(xcb_input_id))
             return fail("This desktop does not tell of every key.");
         TRY(take(grab));
         grabs_.push_back(std::move(grab));
@@ -96,14 +95,14 @@ public:
         const std::lock_guard held(lock_);
         if (standing_aside_++ > 0) return;
         for (const Grab& grab : grabs_)
-            if (!grab.passes_on) give_back(grab);
+            give_back(grab);
     }
 
     void step_back() {
         const std::lock_guard held(lock_);
         if (--standing_aside_ > 0) return;
         for (Grab& grab : grabs_)
-            if (!grab.passes_on) take_again(grab);
+            take_again(grab);
     }
 
 private:
@@ -129,19 +128,17 @@ private:
     Result<> take(Grab& grab) {
         grab.code = code_of(connection_, grab.combination.key);
         if (!grab.code) return fail("This keyboard has no such key.");
-        // Only a press that holds up the keyboard can still be handed on.
-        const auto keyboard_mode = grab.passes_on ? XCB_GRAB_MODE_SYNC : XCB_GRAB_MODE_ASYNC;
         std::vector<xcb_void_cookie_t> asked;
         for (const std::uint16_t locks : all_locks) {
             asked.push_back(xcb_grab_key_checked(connection_, false, connection_.root(),
                                                  grab.modifiers | locks, grab.code, XCB_GRAB_MODE_ASYNC,
-                                                 keyboard_mode));
+                                                 XCB_GRAB_MODE_ASYNC));
         }
         bool taken = false;
         for (const auto cookie : asked) {
             taken |= Reply<xcb_generic_error_t>(xcb_request_check(connection_, cookie)) != nullptr;
         }
-        if (taken || (standing_aside_ > 0 && !grab.passes_on)) give_back(grab);
+        if (taken || standing_aside_ > 0) give_back(grab);
         if (taken) return fail("Another program already uses this key combination.");
         return {};
     }
@@ -166,8 +163,7 @@ private:
     void watch_all_presses() {
         constexpr auto presses =
             XCB_INPUT_XI_EVENT_MASK_RAW_KEY_PRESS | XCB_INPUT_XI_EVENT_MASK_RAW_KEY_RELEASE;
-        const bool wanted =
-            std::ranges::any_of(grabs_, [](const Grab& grab) { return bool(grab.passes_on); });
+        const bool wanted = std::ranges::any_of(grabs_, [](const Grab& grab) { return bool(grab.is_ours); });
         connection_.hear_raw(wanted ? presses : 0);
         connection_.focus();
     }
@@ -191,26 +187,22 @@ private:
     void key_pressed(const xcb_key_press_event_t& event) {
         const std::lock_guard calling(calls_);
         const Grab* grab = find(event.detail, event.state);
-        let_keyboard_go(grab && grab->passed_on, event.time);
-        if (grab && !grab->passes_on) answer(*grab);
+        if (grab && !grab->is_ours) answer(*grab);
     }
 
-    // Comes before key_pressed(), or alone, and does not say which modifiers are held.
+    // Does not say which modifiers are held.
     void watched_key(const xcb_input_raw_key_press_event_t& event) {
         const auto code = static_cast<xcb_keycode_t>(event.detail);
         if (event.event_type == XCB_INPUT_RAW_KEY_RELEASE)
             held_keys_.erase(code);
         else if (event.event_type == XCB_INPUT_RAW_KEY_PRESS)
-            watched_press(code, event.time);
+            watched_press(code);
     }
 
-    void watched_press(xcb_keycode_t code, xcb_timestamp_t time) {
+    void watched_press(xcb_keycode_t code) {
         const std::lock_guard calling(calls_);
-        Grab* grab = find(code, held_modifiers());
-        if (!grab || !grab->passes_on) return;
-        grab->passed_on = grab->passes_on();
-        let_keyboard_go(grab->passed_on, time);
-        if (!grab->passed_on) answer(*grab);
+        const Grab* grab = find(code, held_modifiers());
+        if (grab && grab->is_ours && !grab->is_ours()) answer(*grab);
     }
 
     // As the server knows them. Not every release is told: none is while one of our own combinations is down.
@@ -219,19 +211,13 @@ private:
         return state ? state->mask : 0;
     }
 
-    // It may be waiting for us, also when the grab has just gone.
-    void let_keyboard_go(bool pass_on, xcb_timestamp_t time) {
-        xcb_allow_events(connection_, pass_on ? XCB_ALLOW_REPLAY_KEYBOARD : XCB_ALLOW_ASYNC_KEYBOARD, time);
-        xcb_flush(connection_);
-    }
-
     void answer(const Grab& grab) {
         const auto pressed = grab.pressed; // it may give the grab back
         if (held_keys_.insert(grab.code).second) pressed();
     }
 
     // With calls_ held it stays.
-    Grab* find(xcb_keycode_t code, std::uint16_t state) {
+    const Grab* find(xcb_keycode_t code, std::uint16_t state) {
         const std::lock_guard held(lock_);
         const std::uint16_t modifiers = state & 0xff & ~any_lock;
         const auto grab = std::ranges::find_if(
@@ -272,9 +258,9 @@ private:
 class X11Shortcuts : public GlobalShortcuts {
 public:
     Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
-                        std::function<bool()> passes_on) override {
-        Grab* grab = TRY(desktop_->add(
-            {combination, std::move(pressed), std::move(passes_on), modifiers_of(combination)}));
+                        std::function<bool()> is_ours) override {
+        Grab* grab = TRY(
+            desktop_->add({combination, std::move(pressed), std::move(is_ours), modifiers_of(combination)}));
         return Handle(grab, [desktop = desktop_, grab](void*) { desktop->remove(grab); });
     }
 

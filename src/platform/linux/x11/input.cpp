@@ -201,12 +201,13 @@ public:
         TRY(take_keyboard());
         const auto codes = TRY(codes_of(keys));
         if (may_press_button(keys)) let_button_rise(codes.back(), {});
-        if (keys.size() == 1 && keys[0].symbol == XKB_KEY_Escape) activity_.note_own_escape();
-        const auto shortcuts_aside = own_shortcuts_ ? own_shortcuts_->step_aside() : nullptr;
+        const bool is_escape = keys.size() == 1 && keys[0].symbol == XKB_KEY_Escape;
+        const auto shortcuts_aside = put_shortcuts_aside();
         const bool may_copy =
             aside && input_method_aside_.let_in && keys.size() == 2 && keys[0].symbol == XKB_KEY_Control_L;
         if (may_copy) input_method_aside_.let_in(true);
         const auto pressed = send_keys(meant, [&] {
+            if (is_escape) activity_.note_own_escape();
             for (xcb_keycode_t code : codes)
                 key_event(code, true);
         });
@@ -572,6 +573,8 @@ private:
         };
         bool shifted = false, line_ends = false;
         std::size_t count = 0;
+        const bool has_escape = std::ranges::count(symbols, XKB_KEY_Escape) > 0;
+        const auto shortcuts_aside = has_escape ? put_shortcuts_aside() : nullptr;
         TRY(send_keys(only_in, [&] {
             while (!line_ends && count < symbols.size()) {
                 const xcb_keysym_t symbol = symbols[count++];
@@ -586,6 +589,10 @@ private:
             if (shifted) move_key(shift, false);
         }));
         return count;
+    }
+
+    GlobalShortcuts::Handle put_shortcuts_aside() {
+        return own_shortcuts_ ? own_shortcuts_->step_aside() : nullptr;
     }
 
     // The server hears nobody else between the look at who has the keyboard and the keys, so a click can't
