@@ -123,11 +123,19 @@ void tell_apart(const std::vector<FoundElement*>& twins) {
     }
 }
 
+// A browser adds to the title of a tab's page: "My album - Memory usage - 22.9 MB".
+bool begins_with_title(std::string_view tab, const std::string& wanted) {
+    for (std::size_t end = tab.find(" - "); end != tab.npos; end = tab.find(" - ", end + 1))
+        if (plain_name(tab.substr(0, end)) == wanted) return true;
+    return false;
+}
+
 // A cell is called by its place, and many a text only by what it says. What a row says below its title,
 // nobody calls it by.
 bool is_called(const FoundElement& element, const std::string& wanted) {
     const AccessibleNode& node = element.node;
     const bool is_known_by_value = is_blank(node.name) || node.type == ControlType::data_item;
+    if (node.type == ControlType::tab_item && begins_with_title(node.name, wanted)) return true;
     const std::string_view names[] = {element.record.name, node.id,
                                       is_known_by_value ? node.value : node.name};
     return std::ranges::any_of(names, [&](std::string_view name) {
@@ -137,7 +145,7 @@ bool is_called(const FoundElement& element, const std::string& wanted) {
 
 bool is_called_in_part(const FoundElement& element, const std::string& wanted) {
     const AccessibleNode& node = element.node;
-    return lower_case(is_blank(node.name) ? node.value : node.name).contains(wanted);
+    return plain_signs(is_blank(node.name) ? node.value : node.name).contains(wanted);
 }
 
 } // namespace
@@ -242,7 +250,7 @@ Result<FoundElement> ElementFinder::find_named(const ElementTarget& target, Use 
     // A few words of its text tell a field; one may as well be the label of another.
     const bool is_field_called_so =
         found.size() == 1 && takes_value(found.front().node) &&
-        (wanted.contains(' ') || lower_case(found.front().record.name).contains(wanted));
+        (wanted.contains(' ') || plain_signs(found.front().record.name).contains(wanted));
     if (is_field_called_so) return std::move(found.front());
     if (found.empty())
         return fail(fmt::format("no element is called \"{}\"", target.name),

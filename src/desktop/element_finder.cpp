@@ -16,9 +16,9 @@ namespace {
 
 constexpr std::size_t longest_text = 160;
 
-bool has_in_texts(const AccessibleNode& node, const std::string& lower_query) {
+bool has_in_texts(const AccessibleNode& node, const std::string& wanted) {
     const auto contains = [&](std::string_view text) {
-        return lower_case(truncate_ellipsis_n(text, longest_text)).contains(lower_query);
+        return plain_signs(truncate_ellipsis_n(text, longest_text)).contains(wanted);
     };
     return contains(node.name) || contains(node.value) || contains(node.id);
 }
@@ -98,7 +98,7 @@ Result<ElementTarget> resolve_element_target(const DesktopState& run, std::strin
 }
 
 Result<std::vector<FoundElement>> ElementFinder::collect(const ElementQuery& query, std::size_t enough) {
-    const std::string wanted = lower_case(trim(query.query));
+    const std::string wanted = plain_signs(trim(query.query));
     const auto fits = [&wanted](const AccessibleNode& node) {
         if (!wanted.empty()) return has_in_texts(node, wanted);
         const bool says_something = !node.name.empty() || !node.value.empty() || !node.id.empty();

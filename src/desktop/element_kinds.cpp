@@ -85,17 +85,31 @@ bool takes_value(const AccessibleNode& node) {
            node.type == ControlType::calendar;
 }
 
+std::string plain_signs(std::string_view text) {
+    std::string plain;
+    for (const char32_t sign : to_characters(fold_look_alikes(text))) {
+        const bool is_dash = (sign >= U'\u2010' && sign <= U'\u2015') || sign == U'\u2212';
+        const bool is_apostrophe = sign >= U'\u2018' && sign <= U'\u201B';
+        const bool is_quote = sign >= U'\u201C' && sign <= U'\u201F';
+        append_character(plain, is_dash ? U'-' : is_apostrophe ? U'\'' : is_quote ? U'"' : sign);
+    }
+    return plain;
+}
+
 // Labels end in a colon, and what opens a dialog in dots. Menus may add blanks.
 std::string plain_name(std::string_view name) {
     static const RegularExpression added(
-        R"((?:[\s:…*›»▸▾.]|\((?:[\d.,\s]+|(?:Ctrl|Control|Shift|Alt|Super|Meta)\+[^)]*|F\d+)\)|)"
+        R"((?:[\s:*›»▸▾.]|\((?:[\d.,\s]+|(?:Ctrl|Control|Shift|Alt|Super|Meta)\+[^)]*|F\d+)\)|)"
         R"(\s(?:(?:Ctrl|Control|Shift|Alt|Super|Meta)\+)+\S+)+$)",
         RegularExpression::Case::ignored);
     constexpr std::size_t longest_with_additions = 200;
-    name = trim(name);
-    const auto found = name.size() <= longest_with_additions ? added.find(name) : std::nullopt;
-    if (found && found->begin > 0) name = name.substr(0, found->begin);
-    return lower_case(name);
+    std::string plain = plain_signs(trim(name));
+    // As GTK 4 tells the label of a button.
+    const std::size_t half = plain.size() / 2;
+    if (half > 0 && plain == plain.substr(0, half) + " " + plain.substr(0, half)) plain.resize(half);
+    const auto found = plain.size() <= longest_with_additions ? added.find(plain) : std::nullopt;
+    if (found && found->begin > 0) plain.resize(found->begin);
+    return plain;
 }
 
 } // namespace zizo

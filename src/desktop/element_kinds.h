@@ -33,7 +33,10 @@ inline bool lies_in(const AccessibleNode& node, ControlType holder) {
 }
 inline bool is_in_sight(const AccessibleNode& node) { return !node.offscreen && !node.box.empty(); }
 
-// As people call it: in small letters, without last signs, a shortcut or a count in brackets. "inbox"
+// In small letters, and with the quotes, dashes and blanks that a keyboard has. For whoever looks for a part
+// of a text, or for what isn't a name.
+std::string plain_signs(std::string_view text);
+// As people call it: likewise, without last signs, a shortcut or a count in brackets, and once. "inbox"
 std::string plain_name(std::string_view name);
 
 } // namespace zizo

@@ -15,8 +15,9 @@ namespace {
 // Firefox can crash when its controls are read while one of its lists opens or closes.
 constexpr Milliseconds time_to_settle = 250ms;
 
+// To the last sign: a list may offer "Copy (2)" and "Copy (3)".
 bool is_same_text(std::string_view one, std::string_view other) {
-    return lower_case(trim(one)) == lower_case(trim(other));
+    return plain_signs(trim(one)) == plain_signs(trim(other));
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "base/regular_expression.h"
 #include "base/text.h"
 #include "desktop/app_text.h"
+#include "desktop/element_kinds.h"
 
 #include <fmt/format.h>
 
@@ -47,8 +48,8 @@ namespace {
 
 // In an order that lasts: they are told apart by their numbers in it.
 std::vector<DesktopWindow> with_title(std::vector<DesktopWindow> windows, std::string_view title) {
-    std::erase_if(windows,
-                  [&](const auto& each) { return lower_case(trim(each.title)) != lower_case(trim(title)); });
+    std::erase_if(
+        windows, [&](const auto& each) { return plain_signs(trim(each.title)) != plain_signs(trim(title)); });
     std::ranges::sort(windows, {}, &DesktopWindow::id);
     return windows;
 }
@@ -68,10 +69,10 @@ std::optional<DesktopWindow> window_meant(const std::vector<DesktopWindow>& all,
     // A title is meant before a program, and its main window before its tools.
     constexpr int not_at_all = 4;
     const auto distance = [&](const DesktopWindow& window) {
-        const std::string title = lower_case(trim(window.title));
+        const std::string title = plain_signs(trim(window.title));
         if (title == needle) return 0;
         if (title.contains(needle)) return 1;
-        if (!(title + " " + lower_case(window.program)).contains(needle)) return not_at_all;
+        if (!(title + " " + plain_signs(window.program)).contains(needle)) return not_at_all;
         return window.owner == 0 ? 2 : 3;
     };
     const auto match = std::ranges::min_element(all, {}, distance);
@@ -92,7 +93,7 @@ std::optional<DesktopWindow> window_meant(const std::vector<DesktopWindow>& all,
 
 Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& agent_window,
                                           std::string_view text) {
-    const auto needle = lower_case(trim(text));
+    const auto needle = plain_signs(trim(text));
     if (needle.empty()) return fail("title_contains is required");
     const auto match = window_meant(windows_with_titles(windows), agent_window, needle);
     if (!match)

@@ -357,6 +357,10 @@ TEST_F(ElementsTest, are_meant_by_all_of_their_name) {
         control(ControlType::button, "Copy (3)", {10, 130, 20, 20}),
         control(ControlType::edit, "Customer name", {10, 160, 20, 20}),
         control(ControlType::data_item, "Radio\nOne episode", {10, 250, 20, 20}),
+        control(ControlType::button, "Don’t\u00A0Keep – Now", {10, 310, 20, 20}),
+        control(ControlType::button, "Find Next Find Next", {10, 340, 20, 20}),
+        control(ControlType::button, "Bora Bora", {10, 370, 20, 20}),
+        control(ControlType::tab_item, "My album (2) - Memory usage - 22.9 MB", {10, 400, 20, 20}),
         control(ControlType::edit, "", {10, 280, 20, 20}),
     };
     controls_.nodes.back().value = "label3";
@@ -366,8 +370,14 @@ TEST_F(ElementsTest, are_meant_by_all_of_their_name) {
           std::pair("save as", "Save As…   Ctrl+Shift+S"), std::pair("Save", "none"),
           std::pair("copy", "none"), std::pair("Copy (3)", "Copy (3)"),
           std::pair("customer", "Customer name"), std::pair("radio", "Radio\nOne episode"),
-          std::pair("one episode", "none"), std::pair("label", "none")})
+          std::pair("one episode", "none"), std::pair("label", "none"),
+          std::pair("Don't Keep - Now", "Don’t\u00A0Keep – Now"),
+          std::pair("find next", "Find Next Find Next"), std::pair("Bora Bora", "Bora Bora"),
+          std::pair("my album", "My album (2) - Memory usage - 22.9 MB"), std::pair("album", "none")})
         EXPECT_EQ(meant(name), found) << name;
+    EXPECT_EQ(elements().find_elements({"don't k"}).value().size(), 1u);
+    controls_.nodes.push_back(control(ControlType::tab_item, "My album - Print", {10, 430, 20, 20}));
+    EXPECT_EQ(meant("my album"), "none") << "it may be either";
     controls_.nodes.push_back(control(ControlType::edit, "Customer number", {10, 190, 20, 20}));
     EXPECT_EQ(meant("customer"), "none");
 }

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "desktop/app_text.h"
 #include "desktop/decimals.h"
+#include "desktop/element_kinds.h"
 #include "desktop/nothing_done.h"
 #include "desktop/screenshots.h"
 
@@ -93,14 +94,14 @@ std::string probe_of(std::string_view text) {
     for (const std::string_view line : split_lines(text)) {
         if (is_blank(line)) continue;
         const std::string_view probe = first_characters(trim(line), 40);
-        return probe.size() < 3 ? std::string() : lower_case(probe);
+        return probe.size() < 3 ? std::string() : plain_signs(probe);
     }
     return {};
 }
 
 bool shows(const AppContent& content, const std::string& probe) {
     return std::ranges::any_of(content.items, [&](const AccessibleElement& item) {
-        return lower_case(item.name + " " + item.value).contains(probe);
+        return plain_signs(item.name + " " + item.value).contains(probe);
     });
 }
 
