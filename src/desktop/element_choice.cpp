@@ -230,7 +230,10 @@ Result<FoundElement> ElementFinder::find_named(const ElementTarget& target, Use 
     Found found = TRY(collect({wanted, target.role, 0, true}, Accessibility::Question().enough));
     if (found.empty())
         return fail(fmt::format("no element named \"{}\" in the foreground window", target.name),
-                    "(it may have changed - call find_elements again)");
+                    finds_nothing_at_all()
+                        ? "- its program tells nothing of the controls there: use click, type_text "
+                          "and press_key by the screenshot"
+                        : "(it may have changed - call find_elements again)");
     if (is_to_be_filled) {
         const FoundElement first = found.front();
         std::erase_if(found, [](const FoundElement& each) { return !takes_value(each.node); });

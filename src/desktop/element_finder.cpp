@@ -166,6 +166,10 @@ bool ElementFinder::comes_true(const std::function<bool()>& holds, Milliseconds 
     return false;
 }
 
+bool ElementFinder::finds_nothing_at_all() {
+    return ask({.types = interactive_types, .hidden_too = false, .enough = 1}).empty();
+}
+
 ElementFinder::Nodes ElementFinder::in_sight(std::vector<ControlType> types) {
     Nodes nodes = ask({.types = std::move(types), .hidden_too = false});
     std::erase_if(nodes, std::not_fn(is_in_sight));

@@ -43,6 +43,7 @@ public:
     Result<ElementRecord> locate_element(const ElementTarget& target) {
         return TRY(find_meant(target)).record;
     }
+    bool finds_nothing_at_all(); // that is used, whatever it is called
 
 protected:
     using Nodes = std::vector<AccessibleNode>;

@@ -20,20 +20,14 @@ Result<ToolOutcome> find_elements(const AgentDesktop& desktop, const ToolCallCon
                              .include_all = arguments.flag("include_text")};
     const WindowId searched = TRY(desktop.window_to_read(context));
     const CursorContext window = window_context(desktop.windows, searched, {});
-    const auto found = desktop.elements(context, desktop.windows.describe(searched)).find_elements(query);
+    Elements elements = desktop.elements(context, desktop.windows.describe(searched));
+    const auto found = elements.find_elements(query);
     if (!found) return fail("find_elements: " + found.error().sentence);
 
-    // That there is nothing of one role says nothing of the others.
-    const auto exposes_nothing = [&] {
-        if (!query.query.empty()) return false;
-        const auto any = desktop.accessibility.descendants(
-            searched, {.types = interactive_types, .hidden_too = false, .enough = 1}, context.stop);
-        return !any || any->empty();
-    };
     const char* note =
         !found->empty() ? "Act with click_element (id or name) or set_value (text fields). Ids stay valid "
                           "until the window changes; x/y/w/h are screen pixels."
-        : exposes_nothing()
+        : elements.finds_nothing_at_all()
             ? "No controls exposed. The app may not support accessibility (games, some Electron/canvas apps) "
               "- use capture_screen + click, or read_app_content."
             : "Nothing matched. Try a shorter word, drop the role, or find_elements with no query to see "

@@ -93,6 +93,19 @@ std::int64_t misplacement(const Candidate& window, const std::vector<Rect>& outl
                     outlines.front());
 }
 
+// Of some of its windows a program tells nothing, as Chromium of its dialogs for files.
+bool is_another_window(XConnection& x, const Candidate& told, const DesktopWindow& window,
+                       const std::vector<Rect>& outlines) {
+    constexpr std::int64_t widest_shadow = 400; // all around
+    if (told.name == window.title) return false;
+    if (told.name.empty()) return misplacement(told, outlines) > widest_shadow; // a list in a browser's frame
+    return std::ranges::any_of(windows_named_by(x, "_NET_CLIENT_LIST"), [&](xcb_window_t other) {
+        if (bytes_of(x.property(other, "_NET_WM_NAME")) != told.name) return false;
+        const auto its_outlines = outlines_of(x, other);
+        return !its_outlines.empty() && misplacement(told, its_outlines) < misplacement(told, outlines);
+    });
+}
+
 std::vector<Popover> popovers_in(BusConversation& bus, const ElementReference& window) {
     std::vector<Popover> popovers;
     const auto take = [&](const ElementReference& panel, const ElementReference& opener) {
@@ -149,6 +162,10 @@ Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, X
                            (has(each.states, ElementState::active) != is_in_front);
         return std::tuple(doubts, is_called_otherwise, distance);
     });
+    if (is_another_window(x, best, window, outlines)) {
+        trace("window: its program tells only of others");
+        return std::nullopt;
+    }
     const bool is_qt = best.toolkit == qt, is_gtk_3 = best.toolkit == gtk_3;
     const bool lists_no_popups = is_qt || best.toolkit == gtk_4 || best.toolkit == gtk_2;
     ProgramWindow found{.reference = best.reference,

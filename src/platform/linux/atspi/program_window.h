@@ -44,7 +44,7 @@ struct ProgramWindow {
     bool is_on(std::string_view wanted) const { return toolkit == wanted; }
 };
 
-// None: the program says nothing about itself.
+// None: the program says nothing about itself, or only about other windows.
 Result<std::optional<ProgramWindow>> find_program_window(BusConversation& bus, XConnection& x,
                                                          const DesktopWindow& window, bool is_in_front);
 
