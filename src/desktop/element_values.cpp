@@ -1,5 +1,6 @@
 // How the fields of a window are filled.
 #include "base/clock.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "desktop/element_kinds.h"
 #include "desktop/elements.h"
@@ -59,9 +60,7 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
         written->record.name = field.record.name;
         field = std::move(*written);
     }
-    if (field.node.type == ControlType::calendar)
-        return fail("a date field takes no text at once",
-                    "- click its first part and enter the parts with type_text");
+    if (field.node.type == ControlType::calendar) return set_date(field, text);
     if (field.node.read_only) {
         if (const auto list = list_around(field)) return choose(*list, text);
         return fail("the field is read-only");
@@ -76,14 +75,38 @@ Result<Elements::Done> Elements::set_value(const ElementTarget& target, std::str
     return done;
 }
 
+// Browsers take a date in parts, in the order of their language.
+Result<Elements::Done> Elements::set_date(const FoundElement& field, std::string_view text) {
+    static const RegularExpression date(R"(^(\d{4})-(\d\d?)-(\d\d?)$)");
+    constexpr std::string_view names[] = {"year jahr año année anno ano jaar",
+                                          "month monat mes mois mese mês maand",
+                                          "day tag día jour giorno dia dag"};
+    Nodes nodes = in_sight({ControlType::spinner});
+    std::erase_if(nodes, [&](const AccessibleNode& node) { return !lies_in(node, field.node.reference); });
+    std::vector<FoundElement> parts;
+    for (const std::string_view called_so : names)
+        for (const AccessibleNode& node : nodes) {
+            const std::string name = plain_name(node.name); // "month date"
+            if (is_one_of(std::string_view(name).substr(0, name.find(' ')), split_words(called_so)))
+                parts.push_back(placed(node));
+        }
+    const auto wanted = date.find(trim(text));
+    if (!wanted || parts.size() != std::size(names))
+        return fail("a date field takes only a date such as 2027-01-15",
+                    "- or click its first part and enter the parts with type_text");
+    for (std::size_t i = 0; i < parts.size(); ++i)
+        TRY(set_value({.seen = parts[i]}, *wanted->groups[i + 1]));
+    return holds(field, text);
+}
+
 // The user may have written there meanwhile, or turned to another page.
 Result<> Elements::check_told_value(const FoundElement& field) {
     const auto told = run_.told_values.find(field.node.reference);
     if (std::ranges::count(written_types, field.node.type) == 0 || told == run_.told_values.end() ||
         told->second == field.node.value || is_blank(field.node.value))
         return {};
-    // Beside many lists a field follows the row that is chosen.
-    const bool is_known = run_.clicked_texts.contains(field.node.value) ||
+    // Beside many lists a field follows the row that is chosen, and in a page "AM" the hour.
+    const bool is_known = run_.clicked_texts.contains(field.node.value) || told->second == "--" ||
                           is_same_but_for_ending(told->second, field.node.value);
     if (is_known && !run_window().has_user_worked_unseen(window_.id)) return {};
     run_window().user_is_told_of(window_.id);

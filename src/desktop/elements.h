@@ -64,6 +64,7 @@ private:
     }
 
     // ---- Its value
+    Result<Done> set_date(const FoundElement& field, std::string_view text);
     Result<> check_told_value(const FoundElement& field);
     Result<Done> replace_value(const FoundElement& field, std::string_view text);
     Result<std::optional<Done>> have_program_set(const FoundElement& field, std::string_view text);

@@ -404,11 +404,37 @@ TEST(Firefox, TakesAValueOrSaysThatItDoesNot) {
         << browser.title();
     for (const char* field : {"Departure", "Time"})
         EXPECT_THAT(agent.fill(field, "12:30"), HasSubstr("error")) << field;
-    for (const auto& [part, value] :
-         {std::pair("Month", "5"), std::pair("Day", "17"), std::pair("Year", "2026")})
-        agent.fill(part, value);
-    EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Journey: Belgium 2026-05-17"); }))
+    EXPECT_THAT(agent.fill("Departure", "2027-12-24"), HasSubstr(R"(now \"2027-12-24\")"));
+    EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Journey: Belgium 2027-12-24"); }))
         << browser.title();
+    for (const auto& [part, value] :
+         {std::pair("Month", "5"), std::pair("Day", "17"), std::pair("Year", "2026"), std::pair("Hours", "7"),
+          std::pair("Minutes", "30"), std::pair("AM/PM", "PM")})
+        EXPECT_THAT(agent.fill(part, value), Not(HasSubstr("error"))) << part;
+    EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Journey: Belgium 2026-05-17 19:30"); }))
+        << browser.title();
+}
+
+// It shows those by another toolkit.
+TEST(Chromium, TakesADateAndTellsNothingOfItsDialogsForFiles) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    Agent agent;
+    ASSERT_TRUE(create_file(folder / "journey.html", R"page(<title>Journey</title>
+        <label>Departure <input type="date" onchange="document.title = 'Journey: ' + value"></label>
+        <label>Ticket <input type="file"></label>
+        <label>Name <input></label>)page"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "journey.html").string()),
+                              "Journey");
+    ASSERT_TRUE(agent.come_to_find("Departure"));
+    EXPECT_THAT(agent.fill("Departure", "2027-01-05"), HasSubstr(R"(now \"2027-01-05\")"));
+    EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Journey: 2027-01-05"); }))
+        << browser.title();
+
+    agent.use("click", "Ticket: No file chosen");
+    EXPECT_TRUE(eventually([&] { return agent.call("find_elements").contains("No controls exposed"); }))
+        << agent.call("find_elements");
+    EXPECT_THAT(agent.fill("Name", "ticket.txt"), HasSubstr("tells nothing of the controls"));
 }
 
 class Office : public testing::Test {

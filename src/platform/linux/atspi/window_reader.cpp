@@ -462,8 +462,9 @@ private:
             });
         else if (holds_text(element))
             ask_text(way_to(reference), reference, take);
-        else if (element.node.type == ControlType::spinner && !element.around.in_page)
-            // It may show a time, or a unit, which its number doesn't tell.
+        else if (element.node.type == ControlType::spinner)
+            // It may show a time, or a unit, which its number doesn't tell. Firefox tells none of a date's
+            // parts.
             ask_text(way_to(reference), reference, [=, this](std::string shown) {
                 if (shown.empty()) return ask_number(way_to(reference), reference, take);
                 take(std::move(shown));
