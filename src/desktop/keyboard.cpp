@@ -111,7 +111,8 @@ Result<> Keyboard::press_keys(std::span<const std::string> combos, std::stop_tok
 }
 
 Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
-                              const std::function<Result<>()>& has_arrived, Addressee only_in) {
+                              const std::function<Result<>()>& has_arrived, Addressee only_in,
+                              const std::function<bool()>& answers) {
     if (only_in.window == 0) only_in = {windows_.foreground(), true};
     const DesktopWindow window = windows_.describe(only_in.window);
     const TextKeys keys = text_keys_of(window, stop);
@@ -138,7 +139,7 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
     pasted_->hangs = !read && read.error().kind == FailureKind::timed_out;
     give_back_later(*pasted_);
     const bool may_ask = keys.asks_about_lines && text.find_first_of("\n\t") != text.npos;
-    if (read && may_ask && has_asked(window, stop))
+    if (read && may_ask && has_asked(window, stop) && !(answers && answers()))
         return fail("Your app asks how to paste the text - answer it there.");
     return read;
 }
@@ -154,8 +155,9 @@ bool Keyboard::has_asked(const DesktopWindow& window, const std::stop_token& sto
 }
 
 Result<Keyboard::Entered> Keyboard::paste_or_type(std::string_view text, std::stop_token stop,
-                                                  const Addressee& only_in) {
-    const auto pasted = paste_text(text, stop, {}, only_in);
+                                                  const Addressee& only_in,
+                                                  const std::function<bool()>& answers) {
+    const auto pasted = paste_text(text, stop, {}, only_in, answers);
     if (pasted) return Entered::by_paste;
     const bool is_plain_line = text.find_first_of("\n\t") == text.npos;
     if (pasted.error().kind != FailureKind::unreachable || !is_plain_line)

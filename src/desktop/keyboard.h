@@ -56,15 +56,17 @@ public:
 
     // Through the clipboard, which is given back soon after, unless somebody copied something meanwhile.
     // Fails when the program hasn't fetched the text: it has no field that takes one, or it hangs. Also when
-    // it asks the user first, or when `has_arrived` fails, which finds the text still on the clipboard.
+    // it asks the user first, unless `answers` does so, or when `has_arrived` fails, which finds the text
+    // still on the clipboard.
     Result<> paste_text(std::string_view text, std::stop_token stop = {},
-                        const std::function<Result<>()>& has_arrived = {}, Addressee only_in = {});
+                        const std::function<Result<>()>& has_arrived = {}, Addressee only_in = {},
+                        const std::function<bool()>& answers = {});
     static std::unexpected<Failure> not_taken(); // how it fails then
     enum class Entered { by_paste, by_keys };
     // By keys when the clipboard can't be used or given back, and only a single line: a line end may send
     // what came before it.
     Result<Entered> paste_or_type(std::string_view text, std::stop_token stop = {},
-                                  const Addressee& only_in = {});
+                                  const Addressee& only_in = {}, const std::function<bool()>& answers = {});
 
 private:
     struct Paste {

@@ -475,6 +475,13 @@ TEST_F(Office, HasCellsThatAreFilledReadAndClicked) {
     EXPECT_TRUE(agent.come_to_find("Clear Contents", "menuitem"));
 }
 
+TEST_F(Office, TakesRowsAsTheyAreTyped) {
+    open("Calc");
+    EXPECT_THAT(agent.call("type_text", {{"text", "July\t50\nAugust\t60\n"}}), HasSubstr("via paste"));
+    EXPECT_TRUE(comes_to_show(R"(dataitem: A1: July\n- dataitem: B1: 50\n- dataitem: A2: August)"))
+        << agent.call("read_app_content");
+}
+
 TEST_F(Office, TakesALetterAndShowsItsDialogs) {
     open("Writer");
     agent.call("type_text", {{"text", "Dear **Ann**,\nΩραία"}});

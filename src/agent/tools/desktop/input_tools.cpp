@@ -78,14 +78,36 @@ Addressee addressee_in(const AgentDesktop::Focus& focus, const ToolCallContext& 
     return context.desktop.launcher_may_be_open ? Addressee() : Addressee(focus.window.id, true);
 }
 
+bool is_spreadsheet(const DesktopWindow& window) {
+    return app_kind_for_exe(window.program) == AppKind::office && window.title.contains("Calc");
+}
+
+// How to paste rows it asks by a form, which people confirm as it is. Whether filled cells may go, it asks
+// without one, and a terminal asks whether its lines may run.
+bool confirm_rows(const AgentDesktop& desktop, const DesktopWindow& window, const std::stop_token& stop) {
+    const WindowId dialog = desktop.windows.foreground();
+    const Accessibility::Question any_field{.types = field_types, .hidden_too = false, .enough = 1};
+    if (!is_spreadsheet(window) ||
+        desktop.accessibility.descendants(dialog, any_field, stop)
+            .value_or(std::vector<AccessibleNode>())
+            .empty() ||
+        !desktop.keyboard.press_key_combo("enter", dialog))
+        return false;
+    const auto is_back = [&] { return desktop.windows.foreground() == window.id; };
+    for (auto waited = 0ms; !is_back() && waited < 3s && desktop.clock.sleep(20ms, stop); waited += 20ms) {
+    }
+    return is_back();
+}
+
 // Returns how, in the words of the result.
 Result<std::string> enter_text(Keyboard& keyboard, const std::string& text, bool by_paste,
-                               const Addressee& addressee, std::stop_token stop) {
+                               const Addressee& addressee, std::stop_token stop,
+                               const std::function<bool()>& answers) {
     if (!by_paste) {
         TRY(keyboard.type_unicode_text(text, std::move(stop), addressee));
         return "keystrokes";
     }
-    const auto entered = TRY(keyboard.paste_or_type(text, std::move(stop), addressee));
+    const auto entered = TRY(keyboard.paste_or_type(text, std::move(stop), addressee, answers));
     return entered == Keyboard::Entered::by_paste ? "paste" : "keystrokes (clipboard unavailable)";
 }
 
@@ -164,7 +186,8 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const bool may_open_cell = context.desktop.users != 0 && !is_ended && app != AppKind::terminal &&
                                !desktop.keyboard.has_field(window, context.stop);
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
-    const auto how = enter_text(desktop.keyboard, text, by_paste, addressee_in(kept, context), context.stop);
+    const auto how = enter_text(desktop.keyboard, text, by_paste, addressee_in(kept, context), context.stop,
+                                [&] { return confirm_rows(desktop, window, context.stop); });
     if (!how) return fail("typing task failed: " + how.error().sentence);
     if (may_open_cell && desktop.keyboard.types_into_cell(window, context.stop))
         context.desktop.writes_in_cell = window.id;
@@ -176,8 +199,8 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     if (formatted)
         data["formatted"] =
             "Markdown was converted to plain text for this app (pass format=\"raw\" to type it verbatim).";
-    const bool is_spreadsheet = app == AppKind::office && window.title.contains("Calc");
-    if (const auto note = is_spreadsheet ? note_on_decimals(text) : std::nullopt) data["numbers"] = *note;
+    if (const auto note = is_spreadsheet(window) ? note_on_decimals(text) : std::nullopt)
+        data["numbers"] = *note;
     if (app != AppKind::terminal && app != AppKind::other) verify(desktop, text, context.stop, data);
     return ToolOutcome{.text = fmt::format("typed {} chars via {}", count, *how), .data = std::move(data)};
 }
