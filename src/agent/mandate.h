@@ -22,6 +22,9 @@ struct UserAnswer {
     std::vector<std::string> paths{};
     ChangedPath::How how = ChangedPath::How::may_change; // of a yes: what surely becomes of them
 
+    // A question in the model's own words, and no call that was shown.
+    bool is_to_words() const { return what.starts_with("request_confirmation: "); }
+
     static constexpr auto fields() {
         return record(field("what", &UserAnswer::what), field("allowed", &UserAnswer::allowed),
                       field("paths", &UserAnswer::paths), field("how", &UserAnswer::how).or_default());

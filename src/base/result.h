@@ -17,6 +17,7 @@ enum class FailureKind {
     unreachable, // nobody answered
     http_status, // a server refused; Failure::status says how
     declined,    // the user was asked, and said no
+    answered,    // he said something else, which comes with what he says next
     refused,     // a rule forbids it
 };
 

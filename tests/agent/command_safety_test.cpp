@@ -570,6 +570,30 @@ TEST(CommandSafety, AsksBeforeASecretLeavesTheComputer) {
         EXPECT_EQ(verdict_on(line, home / "work", origins), "allow") << line;
 }
 
+TEST(CommandSafety, AsksOnlyForWorkThatNobodyHasCommitted) {
+    const TestHome home;
+    const std::string make =
+        "cd '" + home.path().string() +
+        "' && git init -qb main && git config user.name ann && git config user.email a@b && "
+        "echo 1 > a && echo 1 > b && git add . && git commit -qm 1 && echo 2 > a && "
+        "git commit -qam 2 && git switch -qc sale HEAD~1 && echo 3 > a && git commit -qam 3";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    const auto judge = [&](const char* line) { return verdict_on(line, home.path()); };
+    for (const char* line : {"git checkout HEAD~1 -- a", "git checkout main a", "git restore -s main a b"})
+        EXPECT_EQ(judge(line), "allow") << line;
+    ASSERT_TRUE(replace_file(home / "b", "mine"));
+    EXPECT_EQ(judge("git checkout main -- a"), "allow");
+    for (const char* line : {"git checkout HEAD~1 -- a b", "git checkout b", "git restore b"})
+        EXPECT_EQ(judge(line), discards_work) << line;
+
+    const std::string conflict =
+        "cd '" + home.path().string() + "' && git checkout -q b && git rebase -q main 2>/dev/null";
+    EXPECT_NE(std::system(conflict.c_str()), 0);
+    EXPECT_EQ(judge("git checkout --theirs a"), "allow");
+    ASSERT_TRUE(append_to_file(home / "a", "mine"));
+    EXPECT_EQ(judge("git checkout --theirs a"), discards_work);
+}
+
 TEST(CommandSafety, KnowsWhereAFilesNameWouldBeAnOption) {
     const TestHome home;
     for (const char* name : {"photos/--checkpoint=1", "photos/a.jpg", "letters/a.txt"})

@@ -60,8 +60,8 @@ TEST(Confirmations, AreNoLongerWaitedForWhenTheUserAnswersInWords) {
     }
     confirmations.answer_in_words("main:1");
     for (const char* run : {"main:1", "sub:main-1:1.1:worker"})
-        EXPECT_EQ(answers[run].get().error().sentence.substr(0, 41),
-                  "Not allowed: the user answered in words, ");
+        EXPECT_EQ(answers[run].get().error().sentence.substr(0, 43),
+                  "Not performed: the user answered in words, ");
     EXPECT_TRUE(confirmations.agent_confirm(*question(events, 2).request_id, true));
     EXPECT_TRUE(answers["main:2"].get());
 }

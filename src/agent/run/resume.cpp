@@ -138,6 +138,7 @@ void go_on_from_earlier_tasks(const RunServices& services, const TaskPlace& plac
         const bool is_at_work = last->source != place.source && services.runs.is_active(last->source);
         if (last->status != "done" && !is_at_work) ledger.earlier_task = record_of_interrupted(*last);
         services.known_files.go_on_from(last->id, mandate.id);
+        if (last->status == "done") std::erase_if(last->answers, &UserAnswer::is_to_words);
         mandate.go_on_from(std::move(last->answers));
         mandate.origins.go_on_from(std::move(last->origins));
     }

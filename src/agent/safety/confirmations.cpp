@@ -14,8 +14,8 @@ namespace zizo {
 namespace {
 
 constexpr const char *answered_in_words =
-                         "Not allowed: the user answered in words, which come with your next step.",
-                     *do_what_they_say = "Do what they say. Only if that is a yes, ask once more.";
+                         "Not performed: the user answered in words, which come with your next step.",
+                     *do_what_they_say = "Do what they say.";
 
 } // namespace
 
@@ -46,7 +46,7 @@ Result<> Confirmations::request_user_confirmation(std::string_view run_id, const
         waiting_.erase(request_id);
     }
     if (given == Answer::yes) return {};
-    if (given == Answer::in_words) return fail(answered_in_words, do_what_they_say, FailureKind::declined);
+    if (given == Answer::in_words) return fail(answered_in_words, do_what_they_say, FailureKind::answered);
     if_no.kind = FailureKind::declined;
     return std::unexpected(std::move(if_no));
 }
@@ -57,12 +57,14 @@ Result<> Confirmations::ask(const ToolCallContext& context, const Question& ques
         return answer = request_user_confirmation(context.run_id, question, std::move(if_no), context.stop);
     });
     if (context.stop.stop_requested()) return answer; // it has ended with the run
-    if (context.needs_a_yes) *context.needs_a_yes = !answer;
+    // His words are no no, but no yes either: what was shown as a call stays asked about.
+    const bool is_in_words = !answer && answer.error().kind == FailureKind::answered;
+    if (context.needs_a_yes && !is_in_words) *context.needs_a_yes = !answer;
     const std::string what = fmt::format("{}: {}", question.tool, question.subject);
-    if (question.tool == "request_confirmation")
-        context.mandate->was_answered_in_words(what, answer.has_value());
-    else
+    if (question.tool != "request_confirmation")
         context.mandate->was_answered(what, answer.has_value(), question.at_stake);
+    else if (!is_in_words)
+        context.mandate->was_answered_in_words(what, answer.has_value());
     return done;
 }
 

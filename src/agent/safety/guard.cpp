@@ -112,13 +112,22 @@ bool asks_in_approve_mode(const ToolCall& call) {
     return call.tool->effect >= Effect::files && may_change_something(call);
 }
 
+// After a no to a question in the model's own words, a new file is only asked about if that has named it.
+bool is_another_file(const Mandate& mandate, const fs::path& path) {
+    return !is_there(path) && std::ranges::all_of(mandate.answers(), [&](const UserAnswer& answer) {
+        return answer.allowed || (answer.is_to_words() && !answer.what.contains(path.filename().string()));
+    });
+}
+
 // Else what the user has just said no to would be done in another way: by another tool, or a script.
 bool asks_after_a_no(const ToolCallContext& context, const ToolCall& call) {
     if (!context.needs_a_yes || !*context.needs_a_yes || !call.tool->does_work) return false;
     const auto paths = call.paths();
-    const bool is_own = call.tool->effect == Effect::files && !paths.empty() &&
-                        path_within_dir(resolve_agent_path(paths.front()), agent_scratch_dir());
-    return !is_own && may_change_something(call);
+    const fs::path file =
+        call.tool->effect == Effect::files && !paths.empty() ? resolve_agent_path(paths.front()) : "";
+    const bool may_be_made = !file.empty() && (path_within_dir(file, agent_scratch_dir()) ||
+                                               is_another_file(*context.mandate, file));
+    return !may_be_made && may_change_something(call);
 }
 
 // What is there already and may be different after the call, as it really lies. Of the home folder and what

@@ -22,8 +22,8 @@ void add_pause_tools(ToolSet& tools, Confirmations& confirmations, Clock& clock)
              "ask what they'd like instead, or stop."});
         if (answer) return tool_ok("The user clicked Allow. Proceed.");
         ToolOutcome no = tool_ok(answer.error().sentence);
-        no.failure_kind = FailureKind::declined;
-        no.denied = {*question};
+        no.failure_kind = answer.error().kind;
+        if (no.failure_kind != FailureKind::answered) no.denied = {*question};
         return no;
     });
 }

@@ -254,6 +254,11 @@ void FileGate::call_ended(ToolOutcome& outcome) {
     if (outcome.failed()) return;
     if (changes.warning) outcome.data["undo_warning"] = *changes.warning;
     tell_collisions(changes.collisions, outcome.data);
+    const auto was_there = [&](const std::string& file) {
+        return std::ranges::count(changes.made, fs::path(file)) == 0;
+    };
+    if (bool_member(outcome.data, "timed_out") == true && std::ranges::any_of(changes.rewritten, was_there))
+        outcome.data["note"] = notes::ended_halfway + text_member(outcome.data, "note").value_or("");
     if (outcome.seen) services_.known_files.saw(reader_, *outcome.seen);
     for (const ChangedPath& changed : paths_)
         if (changed.how == How::rewritten) services_.known_files.saw_all(reader_, changed.path);

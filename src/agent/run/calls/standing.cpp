@@ -57,6 +57,7 @@ void Standing::reply_begins() {
 
 void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     if (call.name == "undo_edit") still_changed_ = text_member(outcome.data, "note").value_or("");
+    if (outcome.failure_kind == FailureKind::answered) return;
     // That there is nothing to undo is an answer.
     if (outcome.failed() && outcome.changed == false && call.tool->effect == Effect::files) return;
     // "ok" tells how a command or a job has ended, and a job does so while the run only looks at it.

@@ -607,11 +607,16 @@ private:
     // `find A -delete` is `rm -r A`; with a test before it, it is that for some of what lies in A.
     void add_find(const Place& place, Words arguments) {
         const Words folders = start_folders(arguments);
+        const auto finds_empty_folders = [&](std::size_t end) {
+            const std::string tests = joined(arguments.first(end)).text;
+            return tests.ends_with(" -type d -empty") || tests.ends_with(" -empty -type d");
+        };
         bool takes_all = true;
         for (std::size_t i = 0; i < arguments.size() && spend(0); ++i) {
             const std::string& word = arguments[i].text;
             const std::string suffix = std::string(takes_all ? "" : some_of_it);
             if (word == "-delete") {
+                if (finds_empty_folders(i)) continue; // which loses nothing
                 std::vector<ShellWord> removal = {{"rm"}, {"-r"}};
                 for (const ShellWord& folder : folders)
                     removal.push_back({folder.text + suffix, folder.known});

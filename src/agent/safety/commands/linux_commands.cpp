@@ -190,16 +190,36 @@ bool mirrors_over_folder(const PlainCommand& command) {
 
 // ---- Repositories
 
+// Which files the words behind its verb name, git tells itself. What it has written for a conflict is
+// nobody's work.
+bool takes_uncommitted_work(const PlainCommand& git) {
+    std::vector<std::string> files = {"--"};
+    for (const std::string& operand : git.operands() | std::views::drop(1)) {
+        if (operand.find_first_of("$` ") != std::string::npos) return true;
+        files.push_back(operand);
+    }
+    const auto ask = [&](std::vector<std::string> question) {
+        question.insert(question.end(), files.begin(), files.end());
+        return run_git_text(git.folder, std::move(question), 2s, {});
+    };
+    const auto changed = ask({"status", "--porcelain"});
+    if (!changed || changed->empty() || changed->contains("?? ")) return !changed || !changed->empty();
+    const auto by_the_user = ask({"diff", "--numstat", "AUTO_MERGE"});
+    return !by_the_user || !by_the_user->empty();
+}
+
 // `git checkout -- FILE`, also without the dashes, by a pattern, or with names that git itself has listed.
-bool names_files(const PlainCommand& checkout) {
+bool takes_work_from_files(const PlainCommand& checkout) {
     const auto dashes = std::ranges::find(checkout.arguments, "--");
     const auto operands = checkout.operands();
-    return checkout.arguments.end() - dashes > 1 ||
-           std::ranges::any_of(operands | std::views::drop(1), [&](const std::string& operand) {
-               return operand == ":/" || operand.find_first_of("*?[") != std::string::npos ||
-                      operand.contains("$(…)") || operand.contains("git ls-files") ||
-                      operand.contains("git diff") || is_there(path_in(checkout.folder, operand));
-           });
+    const bool names_files =
+        checkout.arguments.end() - dashes > 1 ||
+        std::ranges::any_of(operands | std::views::drop(1), [&](const std::string& operand) {
+            return operand == ":/" || operand.find_first_of("*?[") != std::string::npos ||
+                   operand.contains("$(…)") || operand.contains("git ls-files") ||
+                   operand.contains("git diff") || is_there(path_in(checkout.folder, operand));
+        });
+    return names_files && takes_uncommitted_work(checkout);
 }
 
 // All that was ever committed lies in ".git".
@@ -315,12 +335,12 @@ constexpr Rule risky[] = {
     {takes_back, "git", "clean", "-f --force", "-n --dry-run"},
     {takes_back, "git", "reset", "--hard --merge"},
     {takes_back, "git", "submodule", "update deinit & -f --force"},
-    {takes_back, "git", "restore", "", "-S --staged"},
-    {takes_back, "git", "restore", "-W --worktree"},
+    {takes_back, "git", "restore", "", "-S --staged", takes_uncommitted_work},
+    {takes_back, "git", "restore", "-W --worktree", "", takes_uncommitted_work},
     {takes_back, "git", "stash", "drop clear"},
     {takes_back, "git", "branch", "-D -f --force"},
     {takes_back, "git", "switch checkout", "-f --force --discard-changes"},
-    {takes_back, "git", "checkout", "", "", names_files},
+    {takes_back, "git", "checkout", "", "", takes_work_from_files},
     {takes_back, "git", "checkout-index read-tree", "-f -u --force --reset"},
     {takes_back, "git", "show cat-file", "", "", empties_a_file},
     {takes_back, "git", "apply", "-R --reverse", "", is_fed_by_git},
@@ -455,6 +475,7 @@ bool can_be_made_anew(const std::vector<fs::path>& paths, const fs::path& folder
 }
 
 bool deletes_only_build_output(const PlainCommand& removal) {
+    if (removal.operands() == std::vector<std::string>{std::string(new_folder)}) return true;
     int names_left = 20'000;
     std::vector<fs::path> paths;
     for (const std::string& operand : removal.operands()) {

@@ -798,6 +798,8 @@ std::optional<std::string> printed_text(const ShellCommand& command) {
     if (words.size() == 1 && words[0].text == "pwd") return ".";
     if (words.size() == 1 && words[0].text == "cat" && command.input && command.input->known)
         return std::string(trim_end(command.input->text));
+    if (words.size() == 2 && words[0].text == "mktemp" && words[1].text == "-d")
+        return std::string(new_folder);
     // Where a program lies is as good as its name.
     if (words.size() == 2 && words[0].text == "which") return words[1].text;
     if (words.size() == 3 && words[0].text == "command" && words[1].text == "-v") return words[2].text;

@@ -72,6 +72,7 @@ bool may_pass_by_itself(const Failure& failure) {
         if (std::ranges::find(passing, failure.status) != std::end(passing)) return true;
         [[fallthrough]];
     case FailureKind::declined:
+    case FailureKind::answered:
     case FailureKind::refused:
     case FailureKind::other:
         break;
