@@ -114,7 +114,8 @@ int remove(const char* path) noexcept {
 int renameat2(int folder, const char* from, int new_folder, const char* to, unsigned flags) noexcept {
     if (keeper::is_forbidden(folder, from) || keeper::is_forbidden(new_folder, to)) return -1;
     const File file(folder, from, stay);
-    File(new_folder, to, stay).note(Deed::removes);
+    // Nobody may have seen that two files get one name.
+    File(new_folder, to, stay).note(Deed::removes, keeper::keeper().works_for, File::Room::on_disk);
     const int failed = NEXT(renameat2)(folder, from, new_folder, to, flags);
     if (failed == 0) File(new_folder, to, stay).note(Deed::renames, file);
     return failed;

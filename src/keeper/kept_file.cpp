@@ -2,6 +2,7 @@
 
 #include "agent/state/made_anew.h"
 
+#include <sys/statfs.h>
 #include <sys/uio.h>
 
 #include <fnmatch.h>
@@ -81,6 +82,12 @@ bool belongs_to_programs(const char* path) {
         if (const char* cache = strcasestr(hidden, "cache"); cache && std::strchr(cache, '/'))
             return !is_named(path);
     return false;
+}
+
+// Of the disk, on which what a link keeps goes on taking the room that it had.
+bool has_free_tenth() {
+    struct statfs disk {};
+    return statfs(keeper().folder, &disk) == 0 && disk.f_bavail >= disk.f_blocks / 10;
 }
 
 } // namespace
@@ -196,13 +203,13 @@ bool File::is_ours() const {
     return keeper().folder && path_[0] && is_file && !belongs_to_programs(path_);
 }
 
-bool File::note(Deed::Kind kind, Deed::For whom) const {
+bool File::note(Deed::Kind kind, Deed::For whom, Room room) const {
     const bool may_lose = kind == Deed::writes || kind == Deed::removes;
     if ((whom == Deed::the_user && !may_lose) || !is_ours() || (may_lose && is_in_trash(path_)) ||
         (kind == Deed::removes && is_folder() && is_made_anew(std::strrchr(path_, '/') + 1)))
         return false;
     const SameError same;
-    const bool is_kept = may_lose && keep(kind);
+    const bool is_kept = may_lose && keep(kind, room);
     return (is_kept || whom != Deed::the_user) && append(kind, whom, "");
 }
 
@@ -259,10 +266,11 @@ void File::need_no_copy() const {
     syscall(SYS_symlinkat, needs_no_copy, AT_FDCWD, place);
 }
 
-bool File::keep(Deed::Kind kind) const {
+bool File::keep(Deed::Kind kind, Room room) const {
     if (is_folder()) return false;
-    std::int64_t& room = keeper().room();
-    if (size() > room) return false;
+    std::int64_t& left = keeper().room();
+    const bool can_be_copied = size() <= left;
+    if (!can_be_copied && (room == Room::for_copies || !has_free_tenth())) return false;
     Place place;
     name_place(place);
     char target[longest_path] = "";
@@ -276,9 +284,9 @@ bool File::keep(Deed::Kind kind) const {
     }
     // Under another name somebody may go on writing into it, as may whoever has just made it.
     const bool can_be_linked = kind == Deed::removes && status_.stx_nlink == 1 && size() > 0;
-    const bool is_kept =
-        (can_be_linked && syscall(SYS_linkat, AT_FDCWD, path_, AT_FDCWD, place, 0) == 0) || copy_to(place);
-    if (is_kept) room -= size();
+    const bool is_kept = (can_be_linked && syscall(SYS_linkat, AT_FDCWD, path_, AT_FDCWD, place, 0) == 0) ||
+                         (can_be_copied && copy_to(place));
+    if (is_kept && can_be_copied) left -= size();
     return is_kept;
 }
 

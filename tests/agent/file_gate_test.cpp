@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/zip_archive.h"
 #include "support/calls_of_a_task.h"
+#include "support/eventually.h"
 #include "workspace/documents/documents.h"
 
 #include <fmt/format.h>
@@ -274,6 +275,34 @@ TEST_F(FilesOfTheUser, DoNotVanishUnderTheNameOfAnother) {
         run("python3 -c 'import os; os.replace(\"b.txt\", \"a.txt\"); print(open(\"c.txt\").read())'");
     EXPECT_EQ(replaced.data.value("ok", false), true); // which may be meant
     EXPECT_THAT(replaced.data.value("files_replaced", ""), HasSubstr("a.txt is gone"));
+}
+
+// Nobody can tell beforehand which names they get.
+TEST_F(FilesOfTheUser, AreToldOfAndComeBackWhereTwoGetOneName) {
+    for (const char* name : {"june", "july", "all"})
+        fs::create_directories(folder / name);
+    put("june/1.jpg", "june");
+    put("july/1.jpg", "july");
+    for (const char* line : {"for f in ju*/*.jpg; do mv \"$f\" \"$(stat -c %s \"$f\").png\"; done",
+                             "find june july -name '*.jpg' -exec mv {} all/ \\;",
+                             "find june july -name '*.jpg' -print0 | xargs -0 -I{} sh -c 'mv \"{}\" all'",
+                             "ls ju*/*.jpg | while read -r photo; do mv \"$photo\" all/; done"}) {
+        EXPECT_THAT(run(line).data.value("files_replaced", ""), HasSubstr("1.jpg is gone")) << line;
+        undo();
+        EXPECT_EQ(content("june/1.jpg") + content("july/1.jpg"), "junejuly") << line;
+    }
+    call("run_command",
+         {{"command", "mv june/1.jpg all; mv july/1.jpg all"}, {"cwd", folder}, {"background", true}});
+    EXPECT_TRUE(eventually([&] {
+        return call("list_directory", {{"path", folder}})
+            .data.value("files_replaced", "")
+            .contains("1.jpg is gone");
+    })) << "at the next look";
+    undo();
+    const ToolOutcome numbered =
+        run("i=1; for f in ju*/*.jpg; do mv \"$f\" \"all/summer-$i.jpg\"; i=$((i + 1)); done");
+    EXPECT_FALSE(numbered.data.contains("files_replaced")) << numbered.text;
+    EXPECT_EQ(content("all/summer-1.jpg") + content("all/summer-2.jpg"), "julyjune");
 }
 
 TEST_F(FilesOfTheUser, AreNotTakenBackWhereACallHasLeftThemAlone) {
@@ -626,6 +655,16 @@ TEST_F(FilesOfTheUser, ComeBackFromACommandThatWasStopped) {
     const ToolOutcome undone = undo();
     EXPECT_EQ(content("a.txt") + content("b.txt") + content("c.txt") + content("ready"), "ab(none)(none)")
         << undone.text;
+}
+
+TEST_F(FilesOfTheUser, AreToldOfWhereACommandHasOnlyDoneAPart) {
+    put("a.txt", "a");
+    const auto note_after = [&](const std::string& command) {
+        return call("run_command", {{"command", command}, {"cwd", folder}, {"timeout_seconds", 1}})
+            .data.value("note", "");
+    };
+    EXPECT_THAT(note_after("echo a >> a.txt; sleep 600"), HasSubstr("have other content now"));
+    EXPECT_THAT(note_after("echo new > new.txt; sleep 600"), Not(HasSubstr("have other content now")));
 }
 
 // There he may be at work himself: nobody can tell what is the task's.

@@ -386,5 +386,21 @@ TEST_F(FileHistoryOfAgent, ForgetsRunsAfterThreeDays) {
     EXPECT_TRUE(fs::exists(home / "undo/new"));
 }
 
+TEST(WhatTakesTheNameOfAnother, LeavesThatToComeBackAlsoWhereThereIsNoRoomForCopies) {
+    const TestHome home;
+    for (const char* name : {"a", "b", "c"})
+        ASSERT_TRUE(create_file(home / name, std::string("more than the room: ") + name));
+    Keeper keeper(home / "state/undo/call", Keeper::Watches::a_call, 5);
+    const auto moved = run_process({.arguments = {"bash", "-c", "mv a b; rm c"},
+                                    .folder = home.path(),
+                                    .environment = keeper.environment()},
+                                   {.limit = 10s});
+    ASSERT_TRUE(moved && moved->succeeded());
+    std::map<std::string, bool> is_kept;
+    for (const FileChange& change : keeper.changes().files)
+        if (!change.copy.empty()) is_kept[change.path.filename()] = is_there(change.copy);
+    EXPECT_EQ(is_kept, (std::map<std::string, bool>{{"b", true}, {"c", false}}));
+}
+
 } // namespace
 } // namespace zizo

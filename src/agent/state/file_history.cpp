@@ -201,8 +201,15 @@ void FileHistory::take_over_from(Jobs jobs) {
         if (!has_ended && jobs == Jobs::that_have_ended) return false;
         FileChanges changes = job.keeper->changes();
         take_over(job, changes);
+        std::ranges::move(changes.collisions, std::back_inserter(collisions_[job.task]));
         return has_ended;
     });
+}
+
+std::vector<FileChanges::Collision> FileHistory::collisions_behind_calls(const std::string& task) {
+    take_over_from(Jobs::that_have_ended);
+    const std::lock_guard held(jobs_lock_);
+    return std::exchange(collisions_[task], {});
 }
 
 // Whoever goes on with a file shall not lose that when the call is undone. Where somebody has done so

@@ -74,6 +74,8 @@ public:
     FileChanges call_ended(Kept kept, std::stop_token stop = {});
     enum class Jobs { that_have_ended, all };
     void take_over_from(Jobs jobs);
+    // Of what has gone on behind the task's calls, and has ended. Each is given once.
+    std::vector<FileChanges::Collision> collisions_behind_calls(const std::string& task);
 
     // For whoever goes on in the same conversation: the newest first, none twice, with their new names.
     std::vector<std::string> changed_files(std::span<const std::string> tasks) const;
@@ -129,8 +131,9 @@ private:
     std::mutex lock_;              // of the lists on disk
     mutable std::mutex jobs_lock_; // before the other
     std::vector<Kept> jobs_;
-    std::vector<std::future<FileChanges>> unfinished_; // after a stop
-    mutable std::mutex cleaning_;                      // before both
+    std::vector<std::future<FileChanges>> unfinished_;                      // after a stop
+    std::map<std::string, std::vector<FileChanges::Collision>> collisions_; // by task, not told yet
+    mutable std::mutex cleaning_;                                           // before both
     mutable std::chrono::system_clock::time_point cleaned_at_{};
     mutable std::atomic<std::uint64_t> bytes_kept_ = 0;
     std::int64_t last_call_ = 0; // its number

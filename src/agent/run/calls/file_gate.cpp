@@ -60,7 +60,6 @@ void tell_collisions(const std::vector<FileChanges::Collision>& collisions, Json
     for (const auto& [file, other, name] : collisions | std::views::take(most_named))
         gone.push_back(fmt::format(notes::name_of_another, file.string(), other.string(), name.string()));
     if (gone.empty()) return;
-    if (std::ranges::any_of(collisions, &FileChanges::Collision::got_one_name)) result["ok"] = false;
     result["files_replaced"] = fmt::format(notes::files_replaced, collisions.size(), join(gone, "; "));
 }
 
@@ -249,11 +248,14 @@ Environment FileGate::environment() const {
 void FileGate::call_ended(ToolOutcome& outcome) {
     const bool has_left_files_alone = call_.tool->effect == Effect::files && outcome.changed == false;
     if (outcome.failed() && has_left_files_alone) return void(kept_ = {}); // others have changed them
-    const FileChanges changes = services_.file_history.call_ended(std::move(kept_), context_.stop);
+    FileChanges changes = services_.file_history.call_ended(std::move(kept_), context_.stop);
     learn_from(changes);
     if (outcome.failed()) return;
     if (changes.warning) outcome.data["undo_warning"] = *changes.warning;
-    tell_collisions(changes.collisions, outcome.data);
+    auto& collisions = changes.collisions;
+    if (std::ranges::any_of(collisions, &FileChanges::Collision::got_one_name)) outcome.data["ok"] = false;
+    std::ranges::move(services_.file_history.collisions_behind_calls(task_), std::back_inserter(collisions));
+    tell_collisions(collisions, outcome.data);
     const auto was_there = [&](const std::string& file) {
         return std::ranges::count(changes.made, fs::path(file)) == 0;
     };

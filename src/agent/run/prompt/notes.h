@@ -67,9 +67,9 @@ inline constexpr char name_of_another[] = "{} is gone, since {} was given the na
 inline constexpr char files_replaced[] =
     "{} of the user's files were replaced by another of his: {}. Unless that was meant, undo_edit takes the "
     "call back. Then give each file a name of its own.";
-inline constexpr char ended_halfway[] = "Files that were there before have other content now. If running "
-                                        "this again would do something twice, take "
-                                        "it back with undo_edit first. ";
+inline constexpr char ended_halfway[] =
+    "Files that were there before have other content now. If running this again would do something twice, "
+    "take it back with undo_edit first. ";
 inline constexpr char taken_away[] =
     "The user didn't want these files, which would act by themselves from now on, so they lie in the trash: "
     "{}. Don't put them back.";

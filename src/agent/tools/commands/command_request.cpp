@@ -77,10 +77,9 @@ std::optional<std::string> name_taken_twice(const Moves& moves) {
     return std::nullopt;
 }
 
-// mv may only overwrite what the command names. Two photos of one day get the same name, or the folder that
-// takes them has it already.
+// Where it is seen that two photos get the same name, or that the folder that takes them has it already.
+// What shows itself later is kept and told then (src/keeper/).
 std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
-    constexpr std::string_view same_name = "where two files get the same name, mv would overwrite one";
     std::set<fs::path> new_folders;
     std::optional<Loop> loop;
     int names_left = most_names;
@@ -98,10 +97,6 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
         const auto move = is_silent_move(command) ? read_transfer(command) : std::nullopt;
         if (!move) continue;
 
-        const auto exists = [&](const std::string& word) { return is_there(path_in(command.folder, word)); };
-        const auto shows_itself_later = [&](const std::string& word) {
-            return (word.find_first_of("$`") != word.npos || word.ends_with(some_of_it)) && !exists(word);
-        };
         const fs::path folder = folder_at(move->target);
         const bool takes_files = leads_to_folder(folder) || new_folders.contains(folder);
         if (loop && command.in_loop && !takes_files && !command.folder_is_unseen && move->files.size() == 1)
@@ -109,14 +104,6 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
                 if (auto taken = name_taken_twice(*moves)) return taken;
                 continue;
             }
-        const bool is_one_file = move->files.size() == 1 && exists(move->files[0]) && !command.in_loop;
-        if ((shows_itself_later(move->target) && !is_one_file) ||
-            (takes_files && std::ranges::any_of(move->files, shows_itself_later)))
-            return std::string(same_name);
-        // In a loop one mv is many, unless each file keeps its own name as a part of the new one.
-        if (command.in_loop && !takes_files && !exists(move->files[0]) &&
-            !move->target.contains(move->files[0]))
-            return std::string(same_name);
         if (!takes_files || command.folder_is_unseen) continue;
         Moves moves;
         for (const std::string& pattern : move->files)
