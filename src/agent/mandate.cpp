@@ -73,10 +73,10 @@ bool Mandate::has_refusals() const {
     return !std::ranges::all_of(answers_, &UserAnswer::allowed);
 }
 
-void Mandate::was_answered_in_words(const std::string& question, bool allowed) {
+void Mandate::was_answered_in_words(const std::string& question, std::optional<bool> allowed) {
     const std::lock_guard held(lock_);
-    has_yes_in_words_ = allowed;
-    if (!allowed) add({question, false, anywhere});
+    has_yes_in_words_ = allowed == true;
+    if (allowed == false) add({question, false, anywhere});
 }
 
 void Mandate::begins(const std::string& what, const std::vector<ChangedPath>& at_stake) {

@@ -7,6 +7,7 @@
 
 #include <cstddef>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -55,7 +56,8 @@ public:
     bool refuses(std::string_view what, const std::vector<ChangedPath>& at_stake) const;
     bool has_refusals() const;
     // What he was asked in the model's own words is the next thing that is done, and no more than that.
-    void was_answered_in_words(const std::string& question, bool allowed);
+    // None: he has said something else.
+    void was_answered_in_words(const std::string& question, std::optional<bool> allowed);
     void begins(const std::string& what, const std::vector<ChangedPath>& at_stake);
     // Of the task before it in the same conversation.
     void go_on_from(std::vector<UserAnswer> earlier);

@@ -63,8 +63,9 @@ Result<> Confirmations::ask(const ToolCallContext& context, const Question& ques
     const std::string what = fmt::format("{}: {}", question.tool, question.subject);
     if (question.tool != "request_confirmation")
         context.mandate->was_answered(what, answer.has_value(), question.at_stake);
-    else if (!is_in_words)
-        context.mandate->was_answered_in_words(what, answer.has_value());
+    else
+        context.mandate->was_answered_in_words(what, is_in_words ? std::nullopt
+                                                                 : std::optional(answer.has_value()));
     return done;
 }
 
