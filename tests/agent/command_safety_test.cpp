@@ -586,6 +586,10 @@ TEST(CommandSafety, AsksOnlyForWorkThatNobodyHasCommitted) {
     for (const char* line : {"git checkout HEAD~1 -- a b", "git checkout b", "git restore b"})
         EXPECT_EQ(judge(line), discards_work) << line;
 
+    ASSERT_TRUE(fs::remove(home / "b"));
+    EXPECT_EQ(judge("git checkout -- b"), "allow") << "which brings it back";
+    ASSERT_TRUE(replace_file(home / "b", "mine"));
+
     const std::string conflict =
         "cd '" + home.path().string() + "' && git checkout -q b && git rebase -q main 2>/dev/null";
     EXPECT_NE(std::system(conflict.c_str()), 0);

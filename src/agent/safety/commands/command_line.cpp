@@ -607,16 +607,18 @@ private:
     // `find A -delete` is `rm -r A`; with a test before it, it is that for some of what lies in A.
     void add_find(const Place& place, Words arguments) {
         const Words folders = start_folders(arguments);
-        const auto finds_empty_folders = [&](std::size_t end) {
-            const std::string tests = joined(arguments.first(end)).text;
-            return tests.ends_with(" -type d -empty") || tests.ends_with(" -empty -type d");
+        const auto finds_only_folders = [&](std::size_t end) {
+            while (end > 0 && is_listed(arguments[end - 1].text, "-empty -print"))
+                --end;
+            return end >= 2 && arguments[end - 2].text == "-type" && arguments[end - 1].text == "d" &&
+                   (end == 2 || !is_listed(arguments[end - 3].text, "! -not"));
         };
         bool takes_all = true;
         for (std::size_t i = 0; i < arguments.size() && spend(0); ++i) {
             const std::string& word = arguments[i].text;
             const std::string suffix = std::string(takes_all ? "" : some_of_it);
             if (word == "-delete") {
-                if (finds_empty_folders(i)) continue; // which loses nothing
+                if (finds_only_folders(i)) continue; // of these it takes the empty ones
                 std::vector<ShellWord> removal = {{"rm"}, {"-r"}};
                 for (const ShellWord& folder : folders)
                     removal.push_back({folder.text + suffix, folder.known});

@@ -195,7 +195,8 @@ bool mirrors_over_folder(const PlainCommand& command) {
 bool takes_uncommitted_work(const PlainCommand& git) {
     std::vector<std::string> files = {"--"};
     for (const std::string& operand : git.operands() | std::views::drop(1)) {
-        if (operand.find_first_of("$` ") != std::string::npos) return true;
+        const bool is_list = operand.contains(' ') && !is_there(path_in(git.folder, operand));
+        if (is_list || operand.find_first_of("$`") != std::string::npos) return true;
         files.push_back(operand);
     }
     const auto ask = [&](std::vector<std::string> question) {
@@ -203,7 +204,10 @@ bool takes_uncommitted_work(const PlainCommand& git) {
         return run_git_text(git.folder, std::move(question), 2s, {});
     };
     const auto changed = ask({"status", "--porcelain"});
-    if (!changed || changed->empty() || changed->contains("?? ")) return !changed || !changed->empty();
+    if (!changed) return true;
+    const auto is_only_gone = [](std::string_view line) { return line.starts_with(" D "); };
+    if (std::ranges::all_of(split_lines(*changed), is_only_gone)) return false; // it comes back
+    if (changed->contains("?? ")) return true;
     const auto by_the_user = ask({"diff", "--numstat", "AUTO_MERGE"});
     return !by_the_user || !by_the_user->empty();
 }
