@@ -341,6 +341,8 @@ TEST_F(AJob, IsAskedOnlyWhatItHasNotDone) {
          false},
         {"Write a reply to Tom", "Hi Tom,\n\nthe invoice was sent today.\n\nAnn", false},
         {"Write a reply to Tom", "> It was sent.\n\nShall I mail it?", false},
+        {"Write a mail to Tom", "**Subject:** Your parcel is sent\n\nHi Tom,\n\nit was sent today.", false},
+        {"Make a plan for moving house", "1. Book a van.\n2. When all is done, give the keys back.", false},
         {"Add the date to the letter", "\"Saved\" is all that it says. Is it the right one?", false},
         {"Can you send Tom the invoice?", "Done, it is sent.", true},
         {"Hi, could you please rename it?", "It is renamed.", true},
