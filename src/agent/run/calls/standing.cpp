@@ -68,24 +68,22 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     if (!is_forbidden && !has_call_failed(call, outcome)) {
         std::erase_if(undone_,
                       [&](Undone& undone) { return is_made_up_for(undone, call, subject, is_work); });
-        has_succeeded_ = true;
         // The pictures of the desktop tell, and whoever has looked since knows more than we do.
         if (is_work || (call.tool->effect == Effect::none && call.name != "update_plan")) unseen_.reset();
         if (is_work && call.tool->effect == Effect::desktop && outcome.changed == false && !told_unseen_)
             unseen_ = call.label();
         return;
     }
-    // A look that finds nothing may be what shows that all is done. It only counts where there is nothing
-    // else.
-    if (!is_work && !is_forbidden && (has_succeeded_ || !undone_.empty())) return;
-    const UndoneCall now{told_as(call), is_forbidden, !is_work || !would_change_something(call)};
+    // A look that finds nothing may be what shows that all is done.
+    if (!is_work && !is_forbidden) return;
+    const UndoneCall now{told_as(call), is_forbidden, !would_change_something(call)};
     std::erase_if(undone_, [&](const Undone& undone) {
         return undone.label == now.label ||
                (!undone.was_forbidden && !undone.subject.is_another_than(subject));
     });
     // With no such tool, and without a linked browser, the agent goes its own way, and a page that it reads
     // may be all of it.
-    const bool needs_work = is_work && is_a_tool(call) && outcome.failure_kind != FailureKind::unreachable;
+    const bool needs_work = is_a_tool(call) && outcome.failure_kind != FailureKind::unreachable;
     undone_.push_back({now, std::move(subject), needs_work});
 }
 

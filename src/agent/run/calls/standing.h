@@ -53,7 +53,7 @@ private:
     std::vector<std::string> doubts_;
     std::optional<std::string> unseen_;
     std::string still_changed_;
-    bool has_succeeded_ = false, told_unseen_ = false;
+    bool told_unseen_ = false;
 };
 
 } // namespace zizo
