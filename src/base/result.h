@@ -19,6 +19,7 @@ enum class FailureKind {
     declined,    // the user was asked, and said no
     answered,    // he said something else, which comes with what he says next
     refused,     // a rule forbids it
+    told_apart,  // without a sentence: whoever has refused it says why when he is asked
 };
 
 struct Failure {

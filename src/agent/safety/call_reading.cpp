@@ -293,13 +293,19 @@ CallReading& reading_of(const ToolCall& call) {
 
 const ReadLine& line_of(const ToolCall& call) { return *reading_of(call).line; }
 
-void note_typed(const ToolCall& call, std::string line, std::filesystem::path folder) {
+void note_typed(const ToolCall& call, std::string line, std::filesystem::path folder, TypedInto into) {
     call.reading =
-        std::make_shared<CallReading>(std::make_shared<ReadLine>(std::move(line), std::move(folder)));
+        std::make_shared<CallReading>(std::make_shared<ReadLine>(std::move(line), std::move(folder)), into);
+}
+
+ToolCall typed_line(const std::string& line, TypedInto into, const fs::path& folder) {
+    ToolCall call{"job_write", {{"input", line}, {"cwd", folder.string()}}};
+    note_typed(call, line, resolve_agent_path(folder.string()), into);
+    return call;
 }
 
 bool may_change_something(const ToolCall& call) {
-    return call.tool->effect == Effect::command ? !line_of(call).only_looks()
+    return call.tool->effect == Effect::command ? !line_of(call).is_read_only()
                                                 : call.tool->effect > Effect::own;
 }
 
@@ -310,7 +316,7 @@ bool does_more_than_look(const ToolCall& call) {
         return std::ranges::none_of(command.writes, is_kept) && only_looks(command);
     };
     const ReadLine& line = line_of(call);
-    return !line.only_looks() &&
+    return !line.is_read_only() &&
            (line.runs().runs_unseen_code || line.runs().commands.empty() ||
             !std::ranges::all_of(line.runs().commands, only_tells) || !line.runs().in_scripts.empty());
 }

@@ -24,13 +24,17 @@ struct OtherNames {
     bool are_too_many = false; // its wildcards were not followed to their end
 };
 
+// What reads a line that isn't run as a command: a job, or something else of which nobody knows where it
+// stands. At home the most can be lost.
+enum class TypedInto { nothing, a_job, elsewhere };
+
 // What a call does, as far as that can be told before it. Whoever asks first has it worked out for all: the
 // copies of a call share it.
 struct CallReading {
-    std::shared_ptr<const ReadLine> line;                    // line_of()
+    std::shared_ptr<const ReadLine> line; // line_of()
+    TypedInto typed_into = TypedInto::nothing;
     std::optional<OtherNames> names{};                       // other_names()
     std::optional<std::vector<ChangedPath>> changed_paths{}; // paths_changed_by()
-    bool deletes_only_its_own = false;                       // which the same task has made
 };
 CallReading& reading_of(const ToolCall& call);
 
@@ -41,7 +45,9 @@ std::filesystem::path call_folder(const ToolCall& call); // where it runs
 std::vector<std::string> lines_for_a_shell(const Json& args);
 const OtherNames& other_names(const ToolCall& call);
 // What is typed runs where its shell stands by then, together with what that has not run yet.
-void note_typed(const ToolCall& call, std::string line, std::filesystem::path folder);
+void note_typed(const ToolCall& call, std::string line, std::filesystem::path folder,
+                TypedInto into = TypedInto::a_job);
+ToolCall typed_line(const std::string& line, TypedInto into, const std::filesystem::path& folder = "~");
 
 // Whether it may change something, as read-only mode and "Ask first" have it.
 bool may_change_something(const ToolCall& call);

@@ -169,7 +169,7 @@ bool is_harmless(const GuardConfig& config, const ShellCommand& command, const f
     const std::string text = command.text();
     if (text.empty() || text.starts_with("cd ")) return true;
     const ReadLine line(text, folder);
-    return config.mode == "approve" ? line.only_looks()
+    return config.mode == "approve" ? line.is_read_only()
                                     : risky_command_reason(false, line).decision == Decision::allow;
 }
 
@@ -249,15 +249,14 @@ GuardVerdict check_opened_program(const ToolCall& call) {
 }
 
 // The reason to ask the user first, or none. Fails with the refusal.
-Result<std::string> find_risk(const GuardConfig& config, const ToolCallContext& context,
-                              const ToolCall& call) {
+Result<std::string> find_risk(const GuardConfig& config, const ToolCallContext& context, const ToolCall& call,
+                              bool deletes_only_its_own) {
     if (call.name == "open_app") TRY(check_opened_program(call));
     const ReadLine& line = line_of(call);
     const Origins& origins = context.mandate->origins;
-    CommandVerdict verdict =
-        risky_command_reason(config.unrestricted, line, origins, reading_of(call).deletes_only_its_own);
+    CommandVerdict verdict = risky_command_reason(config.unrestricted, line, origins, deletes_only_its_own);
     // What reads it may be no shell: shutil.rmtree("/home")
-    if (call.name == "job_write" && verdict.decision == Decision::allow)
+    if (reading_of(call).typed_into != TypedInto::nothing && verdict.decision == Decision::allow)
         verdict = risky_command_reason(
             config.unrestricted,
             {fmt::format("python -c '{}'", replace_all(line.text(), "'", "'\\''")), line.folder()});
@@ -294,18 +293,18 @@ void Guard::note_input(const ToolCall& call) {
 }
 
 GuardVerdict Guard::guard_check_call(const ToolCallContext& context, const ToolCall& call,
-                                     const Objection& objection) {
+                                     const AboutFiles& files) {
     const GuardConfig config = settings_.load_guard_config();
     tell_of_lost_settings(context);
     if (!call.reading) find_place_of(call);
-    TRY(check(config, context, all_in(call), objection));
+    TRY(check(config, context, all_in(call), files));
     TRY(check_hooks(config, context, call));
     if (call.name == "job_write") note_input(call);
     return {};
 }
 
 GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& context,
-                          const std::vector<Judged>& all, const Objection& objection) {
+                          const std::vector<Judged>& all, const AboutFiles& files) {
     const Judged* to_ask = nullptr;
     std::string reason;
     for (const Judged& judged : all) {
@@ -315,20 +314,24 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
         TRY(check_deny_rules(config, tool, call, others));
         TRY(check_own_settings(settings_, call, others));
         TRY(check_read_only(config, context.run_id, call));
-        std::string risk = call.tool->effect != Effect::unknown ? TRY(find_risk(config, context, call)) : "";
+        const bool deletes_only_its_own = &judged == &all.front() && files.deletes_only_its_own;
+        std::string risk = call.tool->effect != Effect::unknown
+                               ? TRY(find_risk(config, context, call, deletes_only_its_own))
+                               : "";
         if (risk.empty() && others.are_too_many && !config.deny.empty())
             risk = "naming too many files to check against your rules";
         // For a terminal, the user has been asked whether it may be used at all.
-        const bool needs_approval =
-            tool == call.name && (call.tool->always_asks || asks_after_a_no(context, call) ||
-                                  (config.mode == "approve" && asks_in_approve_mode(call)));
+        const bool needs_approval = reading_of(call).typed_into != TypedInto::elsewhere &&
+                                    (call.tool->always_asks || asks_after_a_no(context, call) ||
+                                     (config.mode == "approve" && asks_in_approve_mode(call)));
         if (reason.empty() && (is_refused(*context.mandate, tool, call) ||
                                ((!risk.empty() || needs_approval) && !is_allowed(config, tool, call)))) {
             to_ask = &judged;
             reason = risk;
         }
     }
-    if (const std::string more = objection ? TRY(objection()) : ""; reason.empty() && !more.empty())
+    if (const std::string more = files.objection ? TRY(files.objection()) : "";
+        reason.empty() && !more.empty())
         if (const auto& [tool, call] = all.front();
             !config.unrestricted && !is_allowed(config, tool, call, Beside::nothing)) {
             to_ask = &all.front();
@@ -337,14 +340,13 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
     return to_ask ? ask_the_user(context, *to_ask, reason) : GuardVerdict();
 }
 
-// Behind somebody else's tool there may be a shell. Nobody knows where that runs; at home the most can be
-// lost.
+// Behind somebody else's tool there may be a shell.
 std::vector<Guard::Judged> Guard::all_in(const ToolCall& call) {
     if (call.name == "job_write") return all_typed(call.name, call, ToolArguments(call.args).text("input"));
     std::vector<Judged> all = {{call.name, call}};
     if (call.tool->effect != Effect::unknown) return all;
     for (const std::string& line : lines_for_a_shell(call.args))
-        all.push_back({"run_command", {"job_write", {{"input", line}, {"cwd", "~"}}}});
+        all.push_back({"run_command", typed_line(line, TypedInto::elsewhere)});
     return all;
 }
 
@@ -353,7 +355,7 @@ std::vector<Guard::Judged> Guard::all_typed(const std::string& tool, const ToolC
     std::vector<Judged> all = {{tool, call}};
     const ReadLine& line = line_of(call);
     if (line.text() != text)
-        all.push_back({tool, {"job_write", {{"input", text}, {"cwd", line.folder().string()}}}});
+        all.push_back({tool, typed_line(text, reading_of(call).typed_into, line.folder())});
     return all;
 }
 
@@ -361,14 +363,14 @@ GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const st
     std::string typed = replace_all(text, "\r", "\n");
     const bool ends_the_line = typed.ends_with('\n');
     if (ends_the_line) typed.pop_back();
-    // It may be another terminal each time, and nobody knows its folder. At home the most can be lost.
+    // It may be another terminal each time.
     const std::string before = terminals_.state_of(context.run_id).value_or(TypedLines::State{}).unfinished;
-    const ToolCall call{"job_write", {{"input", before + typed}, {"cwd", "~"}}};
+    const ToolCall call = typed_line(before + typed, TypedInto::elsewhere);
     // Enter alone runs what has been judged already.
     if (!is_blank(typed))
         TRY(check(settings_.load_guard_config(), context, all_typed("type_text", call, typed),
                   // What is typed into a terminal passes no other gate for the files that it changes.
-                  [&] { return reason_to_ask_about_places(call, paths_changed_by(call)); }));
+                  {[&] { return reason_to_ask_about_places(call, paths_changed_by(call)); }}));
     terminals_.add(context.run_id, line_of(call), ends_the_line);
     return {};
 }

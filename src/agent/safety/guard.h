@@ -20,6 +20,13 @@ namespace zizo {
 // or a rule of his has said no, or the call can only not be made like this.
 using GuardVerdict = Result<>;
 
+// What others know of the files that a call changes.
+struct AboutFiles {
+    // Speaks against a call that no rule forbids: a reason to ask the user, or a refusal.
+    std::function<Result<std::string>()> objection{};
+    bool deletes_only_its_own = false; // which the same task has made
+};
+
 // What keys write into a terminal: they may spell a command, or paste it.
 std::string text_of_keys(const std::vector<std::string>& combos, Clipboard& clipboard);
 
@@ -34,14 +41,11 @@ public:
         : settings_(settings), confirmations_(confirmations), events_(events),
           job_folder_(std::move(job_folder)) {}
 
-    // What else speaks against a call that no rule forbids: a reason to ask the user, or a refusal.
-    using Objection = std::function<Result<std::string>()>;
-
     // Has to be known before anybody asks what the call does, if it types into a job.
     void find_place_of(const ToolCall& call) const;
     // May wait for the user and for hooks.
     GuardVerdict guard_check_call(const ToolCallContext& context, const ToolCall& call,
-                                  const Objection& objection = {});
+                                  const AboutFiles& files = {});
     // The same for a text that `type_text` is about to type into a terminal, where it is a command.
     GuardVerdict check_typed_command(const ToolCallContext& context, const std::string& text);
     // Of files that have come to lie where they act by themselves.
@@ -60,7 +64,7 @@ private:
     TypedLines::State state_of_job(const std::string& job) const;
     void note_input(const ToolCall& call);
     GuardVerdict check(const GuardConfig& config, const ToolCallContext& context,
-                       const std::vector<Judged>& all, const Objection& objection);
+                       const std::vector<Judged>& all, const AboutFiles& files);
     void tell_of_lost_settings(const ToolCallContext& context);
     GuardVerdict ask_the_user(const ToolCallContext& context, const Judged& judged, std::string_view risk);
 

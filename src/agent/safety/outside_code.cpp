@@ -335,7 +335,9 @@ std::vector<std::string> sources_of_code_in(const ToolCall& call, const Origins&
     return {code.sources.begin(), code.sources.end()};
 }
 
-bool python_has_to_pass_by(const CommandLine& line, const Origins& origins) {
+bool python_has_to_pass_by(const ReadLine& read, const Origins& origins) {
+    if (read.is_read_only()) return false;
+    const CommandLine& line = read.runs();
     const CodeFromOutside code(line, origins, true);
     if (code.needs_what_lies_beside || !code.any_is_known()) return false;
     std::set<fs::path> folders;

@@ -18,7 +18,7 @@ std::vector<std::string> sources_of_code_in(const ToolCall& call, const Origins&
 
 // "import csv" makes Python look for "re" too, and first of all beside its script, or where it runs. True:
 // strangers' files may lie there, and nothing that the line needs, so Python can do without the folder.
-bool python_has_to_pass_by(const CommandLine& line, const Origins& origins);
+bool python_has_to_pass_by(const ReadLine& line, const Origins& origins);
 
 // From where that comes which a command line leaves on the disk: the address that it names, or the source of
 // a file that it works with.

@@ -176,6 +176,7 @@ Question question_about(const ToolCallContext& context, const std::string& tool,
                         std::string_view risk) {
     const bool uses_control = call.tool->effect == Effect::desktop && !call.name.starts_with("open_");
     const std::string subject = uses_control ? use_of_desktop(call, context.desktop) : call.subject();
+    const TypedInto typed_into = reading_of(call).typed_into;
     const bool is_told = uses_control && !is_blank(subject);
     const std::string summary =
         is_blank(subject) ? tool : fmt::format("{}: {}", tool, truncate_ellipsis(subject, 160));
@@ -183,7 +184,7 @@ Question question_about(const ToolCallContext& context, const std::string& tool,
         .message = risk.empty() ? fmt::format("Allow this? {}", summary)
                                 : fmt::format("Risky command ({}). Allow this? {}", risk, summary),
         // A line for a terminal is asked about in other words than a letter.
-        .tool = tool == "type_text" && tool != call.name ? "type_command" : tool,
+        .tool = tool == "type_text" && typed_into != TypedInto::nothing ? "type_command" : tool,
         .subject = is_told || !call.tool->subject.empty() ? subject : write_json_pretty(call.args),
         .change = change_of(call)};
     if (const std::string more = where_links_lead(call) + new_scripts_of(call); !more.empty())
@@ -191,9 +192,8 @@ Question question_about(const ToolCallContext& context, const std::string& tool,
     if (!risk.empty()) question.risk = risk;
     if (runs_commands(call)) {
         if (!risk.empty()) question.risky_part = risky_part(line_of(call), risk);
-        // Of a terminal on the desktop, nobody knows where it stands.
-        if (tool == call.name &&
-            (call.name == "job_write" || !is_blank(text_member(call.args, "cwd").value_or(""))))
+        if (typed_into == TypedInto::a_job ||
+            (typed_into == TypedInto::nothing && !is_blank(text_member(call.args, "cwd").value_or(""))))
             question.folder = call_folder(call).string();
     }
     return question;

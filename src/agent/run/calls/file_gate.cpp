@@ -76,7 +76,6 @@ FileGate::FileGate(const RunServices& services, const ToolCallContext& context, 
     if (call.name == "create_skill")
         if (auto replaced = services.skills.file_of(ToolArguments(call.args).text("name")))
             paths_.push_back({std::move(*replaced), How::changed});
-    reading_of(call).deletes_only_its_own = deletes_only_its_own();
 }
 
 // ---- Before the call
@@ -126,7 +125,7 @@ std::optional<std::pair<fs::path, std::string>> FileGate::file_open_elsewhere() 
 }
 
 Result<std::string> FileGate::objection() const {
-    if (richer_document() || unseen_file() || file_open_elsewhere()) return fail("");
+    if (richer_document() || unseen_file() || file_open_elsewhere()) return fail("", FailureKind::told_apart);
     if (const std::string much = is_command_ ? what_much_is_deleted() : ""; !much.empty())
         return "deleting " + much;
     if (call_.name == "create_skill") {
@@ -190,7 +189,6 @@ std::string FileGate::what_much_is_deleted() const {
     return std::string(folders.empty() || can_be_made_anew(folders, call_folder(call_)) ? "" : what);
 }
 
-// As far as the line names all of it.
 bool FileGate::deletes_only_its_own() const {
     auto deleted =
         paths_ | std::views::filter([](const ChangedPath& changed) { return changed.how == How::deleted; });

@@ -17,7 +17,9 @@ public:
     FileGate(const RunServices& services, const ToolCallContext& context, const ToolCall& call);
 
     // What speaks against the call: a reason to ask the user, or a failure when it must not be carried out.
+    // Where that is `told_apart`, it is for refuse() to say why.
     Result<std::string> objection() const;
+    bool deletes_only_its_own() const; // which the task has made, as far as a command line names all of it
     // No user's or rule's no: the model gets what it needs for its next step.
     std::optional<ToolOutcome> refuse() const;
 
@@ -33,7 +35,6 @@ private:
     ToolOutcome show_unseen(const fs::path& file) const;
     std::string what_much_is_deleted() const;
     bool is_own(const fs::path& path) const; // this task has made it
-    bool deletes_only_its_own() const;
     bool copies_have_room() const;
     void learn_from(const FileChanges& changes) const;
     void learn_from_output(const ToolOutcome& outcome) const;

@@ -69,9 +69,10 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& who
     context.turn = &turn;
     services.guard.find_place_of(call);
     FileGate files(services, context, call);
-    const auto allowed = services.guard.guard_check_call(context, call, [&] { return files.objection(); });
+    const auto allowed = services.guard.guard_check_call(
+        context, call, {[&] { return files.objection(); }, files.deletes_only_its_own()});
     if (!allowed && context.stop.stop_requested()) return stopped();
-    if (!allowed && !allowed.error().sentence.empty()) return tool_error(allowed.error());
+    if (!allowed && allowed.error().kind != FailureKind::told_apart) return tool_error(allowed.error());
     // Also when it was allowed: the user may have gone on with the file while he was asked.
     if (auto refused = files.refuse()) return std::move(*refused);
     if (!allowed) return tool_error(notes::changed_meanwhile, notes::send_again);

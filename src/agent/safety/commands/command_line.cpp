@@ -713,9 +713,9 @@ const CommandLine& ReadLine::runs() const {
     return *runs_;
 }
 
-bool ReadLine::only_looks() const {
-    if (!only_looks_) only_looks_ = is_read_only(*this);
-    return *only_looks_;
+bool ReadLine::is_read_only() const {
+    if (!is_read_only_) is_read_only_ = zizo::is_read_only(*this);
+    return *is_read_only_;
 }
 
 bool runs_other_programs(std::string_view program) {

@@ -71,7 +71,7 @@ public:
     // `sh -c`, here-documents and the like. Whoever tries hard enough can still hide something; what looks
     // hidden is reported as unseen.
     const CommandLine& runs() const;
-    bool only_looks() const; // is_read_only(), programs.h
+    bool is_read_only() const; // as programs.h has it
 
 private:
     const std::string text_;
@@ -79,7 +79,7 @@ private:
     const ShellKind shell_;
     mutable std::optional<ShellLine> written_;
     mutable std::optional<CommandLine> runs_;
-    mutable std::optional<bool> only_looks_;
+    mutable std::optional<bool> is_read_only_;
 };
 
 // Behind a folder among the arguments: some of what lies in it, as `find` hands it on.

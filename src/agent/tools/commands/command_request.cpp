@@ -153,7 +153,7 @@ Result<CommandRequest> read_command_request(const ToolCallContext& context, cons
     CommandRequest request{line, shell, {{task_variable, context.mandate->id}}};
     const bool is_waited_for = !arguments.flag("background");
     if (shell == ShellKind::bash && is_waited_for) request.exit_codes = ExitCodes(*line);
-    if (python_has_to_pass_by(line->runs(), context.mandate->origins))
+    if (python_has_to_pass_by(*line, context.mandate->origins))
         request.environment.emplace("PYTHONSAFEPATH", "1");
     // For src/keeper/: the line doesn't tell which paths its code will put together.
     if (std::string forbidden = forbidden_paths(config, "run_command"); !forbidden.empty())

@@ -101,7 +101,7 @@ ToolOutcome leave_running(const CommandRequest& request) {
 Result<GitEnvironment> environment_for_looking(const CommandRequest& request, Milliseconds limit,
                                                std::stop_token stop) {
     const auto is_git = [](const ShellCommand& command) { return command.text().starts_with("git"); };
-    if (!request.line->only_looks() || std::ranges::none_of(request.line->written().commands, is_git))
+    if (!request.line->is_read_only() || std::ranges::none_of(request.line->written().commands, is_git))
         return {};
     return git_environment(request.line->folder(), limit, std::move(stop));
 }
