@@ -166,7 +166,7 @@ void AgentWindow::begin_to_act() {
     // Also where he only reads: he may click there in the next moment, and write.
     const bool may_write = run_.users != 0 || run_.is_somebody_elses(front, now.history);
     auto keys = may_write ? run_.shared->hold_users_keys() : nullptr;
-    run_.loan->take(run_.users, keys || !may_write ? std::move(keys) : run_.loan->keys());
+    run_.loan->take(run_, keys || !may_write ? std::move(keys) : run_.loan->keys());
     run_.acted_from = system_clock().steady_now();
     run_.acted_until = DesktopState::Time::max();
 }
@@ -175,7 +175,7 @@ void AgentWindow::find_users_window(const DesktopNow& now) {
     const DesktopWindow& front = now.front;
     const DesktopHistory& history = now.history;
     // Where the run had a menu open, his click has only closed that.
-    if (const WindowId turned_to = run_.user_has_turned_to(run_.users, now)) run_.users = turned_to;
+    if (const WindowId turned_to = run_.user_has_turned_to(now)) run_.users = turned_to;
     // In the run's own window he is where he has clicked. What he types there is meant for his own, unless he
     // had the keyboard.
     const auto was_there =
@@ -405,8 +405,7 @@ std::optional<bool> AgentWindow::is_same_page(WindowId window) {
 
 bool AgentWindow::has_user_turned() {
     const DesktopNow now = this->now();
-    return now.history.user_pressed_in(run_.users) > run_.acted_from ||
-           run_.user_has_turned_to(run_.users, now) != 0;
+    return now.history.user_pressed_in(run_.users) > run_.acted_from || run_.user_has_turned_to(now) != 0;
 }
 
 Result<> AgentWindow::wait_for_turning_user() {
@@ -419,8 +418,7 @@ bool AgentWindow::may_keep_keyboard(const DesktopNow& now) {
     const DesktopHistory& history = now.history;
     const DesktopWindow* const users = now.find(run_.users);
     if (!run_.loan || !users || users->minimized || now.front.id == users->id) return false;
-    const bool has_gone_on = run_.loan->have_waited() > 0ms ||
-                             run_.user_has_turned_to(run_.users, now) != 0 ||
+    const bool has_gone_on = run_.loan->have_waited() > 0ms || run_.user_has_turned_to(now) != 0 ||
                              history.user_typed_in(now.front.id) > run_.acted_from;
     if (has_gone_on) return false;
     // What would be lost without it. But a menu takes each letter for a command, and who has written writes
@@ -445,7 +443,7 @@ std::function<void()> AgentWindow::end_reply() {
 void AgentWindow::give_keyboard_back() {
     if (!run_.loan || !run_.loan->is_out()) return;
     const DesktopNow now = this->now();
-    if (const WindowId turned_to = run_.user_has_turned_to(run_.users, now)) run_.users = turned_to;
+    if (const WindowId turned_to = run_.user_has_turned_to(now)) run_.users = turned_to;
     const bool is_writing = is_writing_in(run_.users, now.history) || run_.loan->have_waited() > 0ms;
     if (run_.loan->end(run_, is_writing)) run_.in_front = run_.users;
     if (windows_.foreground() != run_.users) run_.users = 0; // he wants it there

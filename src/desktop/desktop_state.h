@@ -62,8 +62,7 @@ struct DesktopState : RunWindows {
     // In front when it last looked, and opened by the user or by what the run has done.
     WindowId unclaimed = 0;
 
-    WindowId users = 0;                   // that the user worked in when the run took the keyboard
-    std::shared_ptr<KeyboardLoan> loan{}; // since it first did
+    std::shared_ptr<KeyboardLoan> loan{}; // since it first took the keyboard
     Time told_of_keys{};
     WindowId menu_in = 0;        // its own, which had one open when it last looked
     WindowId writes_in_cell = 0; // which would forget the text without the keyboard

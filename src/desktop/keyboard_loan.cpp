@@ -32,9 +32,9 @@ void KeyboardLoan::leave_keys_waiting(bool is_choosing) {
         changed_.wait_for(held, between_looks);
 }
 
-void KeyboardLoan::take(WindowId users, std::shared_ptr<UsersKeys> keys) {
+void KeyboardLoan::take(const RunWindows& run, std::shared_ptr<UsersKeys> keys) {
     const std::lock_guard held(lock_);
-    users_ = users;
+    run_ = run;
     keys_ = std::move(keys);
     is_out_ = true;
 }
@@ -118,7 +118,7 @@ void KeyboardLoan::look_at_keys() {
     state_ = State::idle;
     if (!acts)
         (void)give_back();
-    else if (windows_.foreground() == users_)
+    else if (windows_.foreground() == run_.users)
         keys_->hand_on();
     else
         break_off_();
@@ -128,8 +128,8 @@ void KeyboardLoan::look_at_keys() {
 void KeyboardLoan::look_for_late_window() {
     if (now_on_clock() > since_ + time_to_open) return void(state_ = State::idle);
     const DesktopNow now = this->now();
-    if (now.front.id == 0 || now.front.id == users_) return;
-    if (run_.has_come_for_run(users_, now)) return void(give_back());
+    if (now.front.id == 0 || now.front.id == run_.users) return;
+    if (run_.has_come_for_run(now)) return void(give_back());
     state_ = State::idle;
 }
 
@@ -152,24 +152,24 @@ bool KeyboardLoan::give_back() {
         keys->hand_on();
         return false;
     }
-    if (const WindowId turned_to = run_.user_has_turned_to(users_, now)) users_ = turned_to;
+    if (const WindowId turned_to = run_.user_has_turned_to(now)) run_.users = turned_to;
     const bool writes = keys && keys->have_waited() > 0ms;
-    const auto is_in_his_way = [run = run_, users = users_, writes](const DesktopNow& now) {
-        return run.has_come_for_run(users, now) || (writes && run.has_come_unasked(users, now));
+    const auto is_in_his_way = [run = run_, writes](const DesktopNow& now) {
+        return run.has_come_for_run(now) || (writes && run.has_come_unasked(now));
     };
-    const DesktopWindow* const his = now.find(users_);
+    const DesktopWindow* const his = now.find(run_.users);
     bool is_back = false;
     if (his && !his->minimized && is_in_his_way(now)) {
         close_menus(now.front.id);
-        is_back = windows_.activate(users_).has_value();
+        is_back = windows_.activate(run_.users).has_value();
     }
-    const auto hand_on = [&windows = windows_, &desktop = desktop_, is_in_his_way, users = users_, keys,
+    const auto hand_on = [&windows = windows_, &desktop = desktop_, is_in_his_way, users = run_.users, keys,
                           is_back] {
         // What the run has asked its program for may have opened in this moment.
         if (is_back && is_in_his_way({windows, desktop.history()})) (void)windows.activate(users);
         if (keys) keys->hand_on();
     };
-    if (is_back && caret_in_ == users_)
+    if (is_back && caret_in_ == run_.users)
         put_caret_back_(hand_on);
     else
         hand_on();

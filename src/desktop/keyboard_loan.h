@@ -19,8 +19,8 @@ class KeyboardLoan {
 public:
     KeyboardLoan(DesktopWindows& windows, SharedDesktop& desktop);
 
-    // From him who was in this window, none: from nobody. What he types waits, if these are given.
-    void take(WindowId users, std::shared_ptr<UsersKeys> keys);
+    // From him who was in `run.users`, none: from nobody. What he types waits, if these are given.
+    void take(const RunWindows& run, std::shared_ptr<UsersKeys> keys);
     void keep_caret(WindowId window, SharedDesktop::PutBack put_back); // where he writes there
 
     // One of these at a time. Each returns when what it replaces is over.
@@ -61,7 +61,7 @@ private:
     Until until_ = Until::next_action;
     DesktopHistory::Time since_{}; // in this state
     RunWindows run_{};
-    WindowId users_ = 0, caret_in_ = 0;
+    WindowId caret_in_ = 0;
     SharedDesktop::PutBack put_caret_back_{};
     std::shared_ptr<UsersKeys> keys_{};
     std::weak_ptr<UsersKeys> on_their_way_{}; // to him

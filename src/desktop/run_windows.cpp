@@ -179,7 +179,7 @@ WindowId RunWindows::origin_of(const DesktopWindow& window, const DesktopNow& no
     return told == 0 && has_come_of_last ? target->window : told;
 }
 
-WindowId RunWindows::user_has_turned_to(WindowId users, const DesktopNow& now) const {
+WindowId RunWindows::user_has_turned_to(const DesktopNow& now) const {
     WindowId last = 0;
     Time at = std::max(acted_from, now.history.user_pressed_in(users));
     for (const DesktopWindow& window : now.open) {
@@ -192,21 +192,21 @@ WindowId RunWindows::user_has_turned_to(WindowId users, const DesktopNow& now) c
 }
 
 // By a click; since then he has been nowhere else.
-bool RunWindows::has_turned_to_front(WindowId users, const DesktopNow& now) const {
+bool RunWindows::has_turned_to_front(const DesktopNow& now) const {
     const Time was_there =
         std::max(now.history.of(users).came_forward.at, now.history.user_pressed_in(users));
     return now.front.id == 0 || now.front.id == users ||
            now.history.user_clicked_in(now.front.id) > was_there;
 }
 
-bool RunWindows::has_come_unasked(WindowId users, const DesktopNow& now) const {
+bool RunWindows::has_come_unasked(const DesktopNow& now) const {
     const Change opened = opening_of(*this, now.front, now.history);
-    return !has_turned_to_front(users, now) && opened.at > acted_from && opened.user_before <= acted_from;
+    return !has_turned_to_front(now) && opened.at > acted_from && opened.user_before <= acted_from;
 }
 
 // While he writes, only what can't be his.
-bool RunWindows::has_come_for_run(WindowId users, const DesktopNow& now) const {
-    if (has_turned_to_front(users, now)) return false;
+bool RunWindows::has_come_for_run(const DesktopNow& now) const {
+    if (has_turned_to_front(now)) return false;
     const DesktopWindow* const his = now.find(users);
     const bool is_of_his_program = his && his->process == now.front.process;
     return is_own(now.front, now.history) || own_one(now.front.owner) ||

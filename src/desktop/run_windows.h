@@ -70,6 +70,7 @@ struct RunWindows {
     Time acted_from{}, acted_until{};  // its last action; when it began, before its first
     Time last_used{};                  // any window, also one that has closed since
     bool others_acted = false;         // since then, another run had mouse and keyboard
+    WindowId users = 0;                // that the user worked in when the run took the keyboard
 
     OwnWindow& work_in(const DesktopWindow& window, const DesktopNow& now);
     void claim(const DesktopNow& now); // what has become its own
@@ -88,17 +89,17 @@ struct RunWindows {
 
     // Another of his own than the one that the user was in. 0: he has turned to none since the run began to
     // act.
-    WindowId user_has_turned_to(WindowId users, const DesktopNow& now) const;
+    WindowId user_has_turned_to(const DesktopNow& now) const;
     // What is in front has the keyboard for the run, or nobody has asked for it: not since he wanted it.
-    bool has_come_for_run(WindowId users, const DesktopNow& now) const;
-    bool has_come_unasked(WindowId users, const DesktopNow& now) const;
+    bool has_come_for_run(const DesktopNow& now) const;
+    bool has_come_unasked(const DesktopNow& now) const;
 
 private:
     const OwnWindow* find(const DesktopWindow& window) const;
     WindowId origin_of(const DesktopWindow& window, const DesktopNow& now) const;
     bool belongs_to_own(const DesktopWindow& window, const DesktopNow& now) const;
     bool came_up_by_itself(const DesktopWindow& window, const DesktopNow& now) const;
-    bool has_turned_to_front(WindowId users, const DesktopNow& now) const;
+    bool has_turned_to_front(const DesktopNow& now) const;
 };
 
 } // namespace zizo

@@ -38,7 +38,8 @@ TEST(KeyboardLoan, leaves_the_keyboard_to_him_who_writes_whatever_the_run_opens_
         UserActivity& activity;
     } shared(*activity);
     KeyboardLoan loan(*windows, shared);
-    loan.take(letter.window(), std::make_shared<PretendedKeys>(nobody_types));
+    run.users = letter.window();
+    loan.take(run, std::make_shared<PretendedKeys>(nobody_types));
     EXPECT_FALSE(loan.end(run, true)) << "he has it already";
     XConnection of_form;
     const WindowId dialog = open_window(of_form, {.title = "Export to"});

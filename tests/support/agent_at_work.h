@@ -89,13 +89,6 @@ private:
     std::vector<Json> requests_;
 };
 
-class NoFileManagers : public FileManagers {
-public:
-    std::optional<std::filesystem::path> folder_in(WindowId, std::stop_token) override {
-        return std::nullopt;
-    }
-};
-
 // Only counts how often it was told.
 class NotedDriving : public DrivingNotice {
 public:

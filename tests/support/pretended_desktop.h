@@ -5,6 +5,7 @@
 #include "platform/accessibility.h"
 #include "platform/clipboard.h"
 #include "platform/desktop_windows.h"
+#include "platform/file_managers.h"
 #include "platform/input.h"
 
 #include <algorithm>
@@ -232,6 +233,13 @@ private:
     ClipboardContent content_;
     Copy copy_ = 0;
     std::uint64_t reads_ = 0, reads_to_come_ = 0;
+};
+
+class NoFileManagers : public FileManagers {
+public:
+    std::optional<std::filesystem::path> folder_in(WindowId, std::stop_token) override {
+        return std::nullopt;
+    }
 };
 
 // A window full of controls that a test describes.

@@ -1,7 +1,9 @@
-#include "agent/run/users_desktop.h"
-#include "support/agent_at_work.h"
+#include "desktop/users_desktop.h"
+#include "support/pretended_desktop.h"
 #include "support/pretended_focus.h"
+#include "support/pretended_screen.h"
 #include "support/pretended_user.h"
+#include "support/test_clock.h"
 
 #include <gtest/gtest.h>
 
@@ -11,13 +13,19 @@ namespace {
 class TheUsersDesktop : public testing::Test {
 protected:
     TestClock clock;
-    AgentAtWork agent{clock};
     PretendedUser user;
     NotedInput input;
     PretendedClipboard clipboard;
     PretendedFocus focus;
-    Keyboard keyboard{input, clipboard, agent.windows, focus, agent.workers};
-    UsersDesktop desktop{{user, input, keyboard, focus, agent.screen_context, agent.workers}, clock};
+    PretendedScreen screen;
+    PretendedWindows windows;
+    PretendedControls controls;
+    NoFileManagers file_managers;
+    ScreenCapture capture{screen, windows};
+    ScreenContext context{screen, windows, controls, file_managers, capture};
+    Workers workers;
+    Keyboard keyboard{input, clipboard, windows, focus, workers};
+    UsersDesktop desktop{{user, input, keyboard, focus, context, workers}, clock};
 };
 
 TEST_F(TheUsersDesktop, HasAUserWhoRestsWhenHeHasLetGoOfTheMouse) {

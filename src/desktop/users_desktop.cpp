@@ -1,4 +1,4 @@
-#include "agent/run/users_desktop.h"
+#include "desktop/users_desktop.h"
 
 #include <algorithm>
 
