@@ -575,11 +575,12 @@ TEST(CommandSafety, AsksOnlyForWorkThatNobodyHasCommitted) {
     const std::string make =
         "cd '" + home.path().string() +
         "' && git init -qb main && git config user.name ann && git config user.email a@b && "
-        "echo 1 > a && echo 1 > b && git add . && git commit -qm 1 && echo 2 > a && "
+        "echo 1 > a && echo 1 > b && echo 1 > 'c d' && git add . && git commit -qm 1 && echo 2 > a && "
         "git commit -qam 2 && git switch -qc sale HEAD~1 && echo 3 > a && git commit -qam 3";
     ASSERT_EQ(std::system(make.c_str()), 0);
     const auto judge = [&](const char* line) { return verdict_on(line, home.path()); };
-    for (const char* line : {"git checkout HEAD~1 -- a", "git checkout main a", "git restore -s main a b"})
+    for (const char* line :
+         {"git checkout HEAD~1 -- a", "git checkout main a", "git restore -s main a b", "git restore 'c d'"})
         EXPECT_EQ(judge(line), "allow") << line;
     ASSERT_TRUE(replace_file(home / "b", "mine"));
     EXPECT_EQ(judge("git checkout main -- a"), "allow");

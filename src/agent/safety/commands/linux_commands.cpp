@@ -195,8 +195,7 @@ bool mirrors_over_folder(const PlainCommand& command) {
 bool takes_uncommitted_work(const PlainCommand& git) {
     std::vector<std::string> files = {"--"};
     for (const std::string& operand : git.operands() | std::views::drop(1)) {
-        const bool is_list = operand.contains(' ') && !is_there(path_in(git.folder, operand));
-        if (is_list || operand.find_first_of("$`") != std::string::npos) return true;
+        if (operand.find_first_of("$`") != std::string::npos) return true;
         files.push_back(operand);
     }
     const auto ask = [&](std::vector<std::string> question) {
