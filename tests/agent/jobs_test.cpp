@@ -342,10 +342,11 @@ TEST_F(AJob, IsAskedOnlyWhatItHasNotDone) {
         {"Write a reply to Tom", "Hi Tom,\n\nthe invoice was sent today.\n\nAnn", false},
         {"Write a reply to Tom", "> It was sent.\n\nShall I mail it?", false},
         {"Write a mail to Tom", "**Subject:** Your parcel is sent\n\nHi Tom,\n\nit was sent today.", false},
+        {"Write a poem", "The day is done, the nets are in,\nthe lights are lit.", false},
         {"Make a plan for moving house", "1. Book a van.\n2. When all is done, give the keys back.", false},
         {"Add the date to the letter", "\"Saved\" is all that it says. Is it the right one?", false},
         {"Can you send Tom the invoice?", "Done, it is sent.", true},
-        {"Hi, could you please rename it?", "It is renamed.", true},
+        {"Hi, could you please rename it?", "**Done.** It is renamed.", true},
         {"Write a letter to my landlord", "It is in Documents/letter.docx.", true},
         {"What does it cost? Write it into a.txt", "It costs 3 EUR, and that is saved.", true},
     };

@@ -351,6 +351,8 @@ TEST(ToolArguments, AreRepaired) {
         {"run_command",
          {{"command", "ls"}, {"timeout", "1e2"}},
          {{"command", "ls"}, {"timeout_seconds", 100}}},
+        {"run_command", {{"command", {"bash", "-lc", "ls | wc"}}}, {{"command", "ls | wc"}}},
+        {"run_command", {{"command", {"ls", "-l", "a b"}}}, {{"command", "ls -l 'a b'"}}},
         {"edit_file", {{"old_text", 3000}, {"new", 80.5}}, {{"old_text", "3000"}, {"new_text", "80.5"}}},
         {"update_plan", {{"steps", "[\"a\"]"}}, {{"plan", {"a"}}}},
         {"update_plan", {{"plan", "{\"a\":1}"}}, {{"plan", "{\"a\":1}"}}},

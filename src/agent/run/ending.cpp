@@ -74,8 +74,8 @@ bool orders_a_deed(std::string_view task) {
 // But for what it only shows: a reply to Tom, a line of a log, the steps of a plan.
 bool claims_success(std::string_view answer) {
     static const RegularExpression shown(
-        R"((?ms)```.*?(```|\z)|^\s*([>|*-]|\d+[.)]|\W*Subject:) ?[^\n]*|"[^"\n]*")"
-        R"(|\x{201C}[^\x{201D}]*\x{201D}|[:,][ *_]*\n.*)");
+        R"((?ms)```.*?(```|\z)|^\s*([>|]|[*-] |\d+[.)] |\W*Subject:)[^\n]*|"[^"\n]*")"
+        R"(|\x{201C}[^\x{201D}]*\x{201D}|(^[^\n]*,|:)[ *_]*\n.*)");
     const std::string own = without_questions(shown.replace_all(answer, ""));
     return contains_any_phrase(text_match_key(first_characters(own, 400)), done_claims);
 }

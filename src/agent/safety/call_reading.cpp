@@ -33,8 +33,7 @@ std::vector<std::string> words_in(const Json& value) {
     std::vector<std::string> words;
     if (!value.is_array()) return words;
     for (const Json& word : value)
-        if (const auto* text = word.get_ptr<const std::string*>())
-            words.push_back("'" + replace_all(*text, "'", "'\\''") + "'");
+        if (const auto* text = word.get_ptr<const std::string*>()) words.push_back(as_one_word(*text));
     return words;
 }
 

@@ -257,9 +257,8 @@ Result<std::string> find_risk(const GuardConfig& config, const ToolCallContext& 
     CommandVerdict verdict = risky_command_reason(config.unrestricted, line, origins, deletes_only_its_own);
     // What reads it may be no shell: shutil.rmtree("/home")
     if (reading_of(call).typed_into != TypedInto::nothing && verdict.decision == Decision::allow)
-        verdict = risky_command_reason(
-            config.unrestricted,
-            {fmt::format("python -c '{}'", replace_all(line.text(), "'", "'\\''")), line.folder()});
+        verdict = risky_command_reason(config.unrestricted,
+                                       {"python -c " + as_one_word(line.text()), line.folder()});
     if (verdict.decision == Decision::refuse)
         return fail(std::move(verdict.text), std::move(verdict.advice), FailureKind::refused);
     const bool may_run = verdict.decision == Decision::allow && !config.unrestricted;

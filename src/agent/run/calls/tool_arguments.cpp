@@ -1,6 +1,7 @@
 #include "agent/run/calls/tool_arguments.h"
 
 #include "agent/run/prompt/notes.h"
+#include "agent/safety/commands/shell_line.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -82,6 +83,21 @@ std::optional<Json> convert(std::string_view text, std::string_view type) {
     return std::nullopt;
 }
 
+bool is_command_line(const ToolRecord& tool, const std::string& argument) {
+    return (tool.effect == Effect::command || tool.effect == Effect::process) &&
+           std::ranges::count(tool.subject, argument) > 0;
+}
+
+// ["ls", "-l", "a b"], or ["bash", "-lc", "ls | wc"]
+std::optional<Json> line_of_words(const Json& list) {
+    if (list.empty() || !std::ranges::all_of(list, &Json::is_string)) return std::nullopt;
+    std::vector<std::string> words = list;
+    const bool is_for_shell = words.size() == 3 && words[0].ends_with("sh") && words[1].ends_with("c");
+    if (words.size() == 1 || is_for_shell) return words.back();
+    std::ranges::transform(words, words.begin(), as_one_word);
+    return join(words, " ");
+}
+
 } // namespace
 
 Json check_tool_args(const ToolRecord& tool, Json args) {
@@ -90,6 +106,8 @@ Json check_tool_args(const ToolRecord& tool, Json args) {
     for (auto& [name, value] : args.items()) {
         const std::string type = declared_type(tool, name);
         if (value.is_number() && type == "string") value = write_json(value);
+        if (value.is_array() && is_command_line(tool, name))
+            if (auto line = line_of_words(value)) value = std::move(*line);
         if (!value.is_string()) continue;
         const std::string& text = value.get_ref<const std::string&>();
         if (auto converted = convert(trim(text), type)) value = std::move(*converted);

@@ -792,6 +792,13 @@ ShellLine read_shell_line(std::string_view line) {
     return {std::move(commands), reader.ended_too_early()};
 }
 
+std::string as_one_word(const std::string& text) {
+    const bool is_plain = !text.empty() && std::ranges::all_of(text, [](unsigned char sign) {
+        return std::isalnum(sign) || std::string_view("-_./,:@%+").contains(sign);
+    });
+    return is_plain ? text : "'" + replace_all(text, "'", "'\\''") + "'";
+}
+
 std::optional<std::string> printed_text(const ShellCommand& command) {
     const auto& words = command.words;
     if (words.empty() || !std::ranges::all_of(words, &ShellWord::known)) return std::nullopt;

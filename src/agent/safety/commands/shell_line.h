@@ -49,6 +49,9 @@ struct ShellLine {
 // Never fails: of what bash refuses it gives what can be read.
 ShellLine read_shell_line(std::string_view line);
 
+// As bash reads it as this one word.
+std::string as_one_word(const std::string& text);
+
 // What `mktemp -d` prints, as far as anybody can know: a folder that nobody else has anything in.
 inline constexpr std::string_view new_folder = "/tmp/tmp.XXXXXXXXXX";
 // What that, `echo`, `printf`, `pwd`, `which`, or `cat` with a here-document would print; none for all other
