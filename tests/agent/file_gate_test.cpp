@@ -889,6 +889,8 @@ TEST_F(FilesOfTheUser, KeepThePicturesOfADocument) {
     };
     EXPECT_FALSE(create().failed());
     EXPECT_FALSE(create().failed()) << "its own";
+    run("python3 -c \"import zipfile; zipfile.ZipFile('minutes.docx', 'a').writestr('a.png', b'a')\"");
+    EXPECT_FALSE(create().failed()) << "and by a program, too";
     mandate = std::make_shared<Mandate>(); // next week
     EXPECT_THAT(create().data.value("content", ""), HasSubstr("Smith"));
 

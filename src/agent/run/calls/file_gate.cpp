@@ -104,10 +104,12 @@ bool FileGate::came_along(const fs::path& file) const {
 }
 
 std::optional<fs::path> FileGate::richer_document() const {
-    for (const ChangedPath& changed : paths_)
-        if (changed.how == How::rewritten && !call_.tool->ending.empty())
-            if (const auto content = read_file(changed.path); content && !is_made_of_markdown(*content))
-                return changed.path;
+    for (const ChangedPath& changed : paths_) {
+        if (changed.how != How::rewritten || call_.tool->ending.empty()) continue;
+        if (is_own(changed.path) && services_.known_files.knows_all(reader_, changed.path)) continue;
+        if (const auto content = read_file(changed.path); content && !is_made_of_markdown(*content))
+            return changed.path;
+    }
     return std::nullopt;
 }
 
