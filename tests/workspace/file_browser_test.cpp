@@ -29,8 +29,8 @@ protected:
 };
 
 TEST_F(TheFileTree, ListsFoldersFirstWithoutWhatToolsKeep) {
-    for (const char* name :
-         {"b.txt", "A.md", ".profile", "src/x", "Docs/x", ".git/x", "node_modules/x", "dist", "other/dist/x"})
+    for (const char* name : {"b.txt", "A.md", ".profile", ".cache/x", "src/x", "Docs/x", ".git/x",
+                             "node_modules/x", "dist", "other/dist/x"})
         make(name);
     fs::create_symlink("Docs", folder / "link");
     fs::create_symlink("nowhere", folder / "broken");
@@ -41,8 +41,9 @@ TEST_F(TheFileTree, ListsFoldersFirstWithoutWhatToolsKeep) {
     ASSERT_TRUE(entries);
     for (const DirEntryInfo& entry : *entries)
         names.push_back(entry.name + (entry.is_dir ? "/" : ""));
-    EXPECT_THAT(names, ElementsAre("Docs/", "link/", "other/", "src/", ".profile", "A.md", "b.txt", "dist"));
-    EXPECT_EQ(entries->back().path, path("dist"));
+    EXPECT_THAT(names, ElementsAre("Docs/", "link/", "other/", "src/", "A.md", "b.txt", "dist", ".cache/",
+                                   ".profile"));
+    EXPECT_EQ(entries->back().path, path(".profile"));
     EXPECT_THAT(*fs_list_dir(path("other")), SizeIs(0));
     EXPECT_EQ(fs_list_dir("/no").error().sentence, "Could not open /no: No such file or directory");
 }
@@ -59,6 +60,16 @@ TEST_F(TheFileTree, IsSearchedByNameAlone) {
         make(fmt::format("many/{}.log", number));
     EXPECT_THAT(found(".log"), SizeIs(30));
     EXPECT_THAT(found(".log", 500), SizeIs(100));
+}
+
+// Caches lie there, with as much as one likes of whatever the user looks for.
+TEST_F(TheFileTree, IsSearchedInHiddenFoldersLast) {
+    for (int number = 0; number < 200; ++number)
+        for (const char* cache : {".cache/deep", "work/.pages"})
+            make(fmt::format("{}/tax {}.txt", cache, number));
+    for (const char* name : {".tax", "work/tax.txt", "zoo/tax.txt"})
+        make(name);
+    EXPECT_THAT(found("tax", 3), ElementsAre("work/tax.txt", "zoo/tax.txt", ".tax"));
 }
 
 TEST_F(TheFileTree, KnowsTheWayUp) {

@@ -11,7 +11,9 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <tuple>
+#include <utility>
 
 namespace zizo {
 
@@ -38,6 +40,8 @@ std::optional<DirEntryInfo> classify_dir_entry(const fs::directory_entry& entry)
     return is_left_out ? std::nullopt : std::optional(info);
 }
 
+bool is_hidden(const DirEntryInfo& entry) { return entry.name.starts_with('.'); }
+
 // The system tells the entries in no order that anybody could follow. Each one that is looked at counts
 // against `allowed`.
 Result<std::vector<DirEntryInfo>> entries_by_name(const fs::path& folder, std::size_t& allowed) {
@@ -63,25 +67,42 @@ public:
     Search(std::string query, std::size_t limit, std::stop_token stop)
         : query_(std::move(query)), limit_(limit), stop_(std::move(stop)) {}
 
-    void walk(const fs::path& folder, int depth) {
-        constexpr int deepest = 8;
-        went_too_deep_ = went_too_deep_ || depth > deepest;
-        if (depth > deepest || allowed_ == 0 || is_over()) return;
-        auto entries = entries_by_name(folder, allowed_);
-        if (!entries) return;
-        for (DirEntryInfo& entry : *entries) {
-            if (is_over()) return;
-            const bool matches = lower_case(entry.name).contains(query_);
-            const fs::path path = entry.path;
-            const bool is_folder = entry.is_dir;
-            if (matches) found_.push_back(std::move(entry));
-            if (is_folder) walk(path, depth + 1);
+    void look_in(const fs::path& root) {
+        walk(root, 0);
+        // By their names first: what lies in a cache may use up all that is allowed.
+        while (!hidden_.empty()) {
+            const auto hidden = std::exchange(hidden_, {});
+            for (const auto& [entry, depth] : hidden)
+                match(entry);
+            for (const auto& [entry, depth] : hidden)
+                enter(entry, depth);
         }
     }
     std::vector<DirEntryInfo> take_found() { return std::move(found_); }
     bool gave_up() const { return allowed_ == 0 || went_too_deep_; }
 
 private:
+    void walk(const fs::path& folder, int depth) {
+        constexpr int deepest = 8;
+        went_too_deep_ = went_too_deep_ || depth > deepest;
+        if (depth > deepest || allowed_ == 0 || is_over()) return;
+        const auto entries = entries_by_name(folder, allowed_);
+        if (!entries) return;
+        for (const DirEntryInfo& entry : *entries) {
+            if (is_hidden(entry)) {
+                hidden_.emplace_back(entry, depth);
+                continue;
+            }
+            match(entry);
+            enter(entry, depth);
+        }
+    }
+    void match(const DirEntryInfo& entry) {
+        if (!is_over() && lower_case(entry.name).contains(query_)) found_.push_back(entry);
+    }
+    void enter(const DirEntryInfo& entry, int depth) {
+        if (entry.is_dir) walk(entry.path, depth + 1);
+    }
     bool is_over() const { return found_.size() >= limit_ || stop_.stop_requested(); }
 
     const std::string query_;
@@ -90,6 +111,7 @@ private:
     std::size_t allowed_ = 20'000; // entries
     bool went_too_deep_ = false;
     std::vector<DirEntryInfo> found_;
+    std::vector<std::pair<DirEntryInfo, int>> hidden_; // with their depths, for after all others
 };
 
 std::unexpected<Failure> could_not(std::string_view what, const std::string& path, std::string_view reason) {
@@ -134,6 +156,7 @@ Result<std::vector<DirEntryInfo>> fs_list_dir(const std::string& path) {
     auto entries = entries_by_name(path_shown_as(path), all);
     if (!entries) return could_not("open", path, entries.error().sentence);
     std::ranges::stable_partition(*entries, &DirEntryInfo::is_dir);
+    std::ranges::stable_partition(*entries, std::not_fn(is_hidden));
     return entries;
 }
 
@@ -141,7 +164,7 @@ FoundEntries fs_search_files(const std::string& root, const std::string& query,
                              std::optional<std::uint32_t> limit, std::stop_token stop) {
     if (is_blank(query)) return {};
     Search search(lower_case(trim(query)), std::clamp(limit.value_or(30), 1u, 100u), std::move(stop));
-    search.walk(root, 0);
+    search.look_in(root);
     return {search.take_found(), search.gave_up()};
 }
 

@@ -47,9 +47,11 @@ struct FileInfo {
 Result<std::string> fs_home_dir();
 std::optional<std::string> fs_parent_dir(const std::string& path);
 
-// Folders first, each by name. Without what tools keep for themselves (node_modules, .git, ...).
+// Folders first, each by name, and last of all what is hidden. Without what tools keep for themselves
+// (node_modules, .git, ...).
 Result<std::vector<DirEntryInfo>> fs_list_dir(const std::string& path);
-// What has the query in its name, at most `limit` (30, never more than 100). Gives up on huge trees.
+// What has the query in its name, at most `limit` (30, never more than 100), and what is hidden last.
+// Gives up on huge trees.
 FoundEntries fs_search_files(const std::string& root, const std::string& query,
                              std::optional<std::uint32_t> limit, std::stop_token stop);
 
