@@ -248,11 +248,8 @@ test("a folder is opened in a terminal of its own, and nothing is typed anywhere
     expect(program.called("pty_write")).toEqual([]);
 });
 
-test.each([
-    { kind: "tool-result", wrote: true },
-    { kind: "done", end: "done" },
-] as const)("what a run has written shows after %o, however long a repository takes", async (event) => {
-    const program = new Program();
+// After a stream it would rest for 40 s before it looks again.
+async function showSlowRepository(program: Program) {
     localStorage.setItem("vedid-av-active-project", "/shop");
     program.answers.pty_info = () => ({ shells: [], os: "linux", windowsBuild: 0 });
     program.answers.fs_list_dir = () => [];
@@ -261,9 +258,47 @@ test.each([
     const { default: Dock } = await import("../src/pages/main/dock/dock");
     const { unmount } = render(<Dock shown />);
     await screen.findByText("Nothing has changed since the last commit.");
-    program.answers.git_status = () => [{ path: "a.txt", status: "M", additions: 1, deletions: 0 }];
+    const change = (path: string) =>
+        (program.answers.git_status = () => [{ path, status: "M", additions: 1, deletions: 0 }]);
+    const see = (path: string) => screen.findByText(path, {}, { timeout: 15_000 });
+    return { change, see, unmount };
+}
+
+test.each([
+    { kind: "tool-result", wrote: true },
+    { kind: "done", end: "done" },
+] as const)("what a run has written shows after %o, however long a repository takes", async (event) => {
+    const program = new Program();
+    const { change, see, unmount } = await showSlowRepository(program);
+    change("a.txt");
     program.emit("agent-progress", { source: "main:1", message: "", ...event });
-    await screen.findByText("a.txt", {}, { timeout: 15_000 }); // after a stream it would rest for 40 s
+    await see("a.txt");
+    unmount();
+});
+
+test("what a typed command changes shows at its end, and what a program does when it has answered", async () => {
+    const program = new Program();
+    const { change, see, unmount } = await showSlowRepository(program);
+    const { TypedCommands } = await import("../src/pages/main/dock/terminals/typed-commands");
+    const commands = new TypedCommands("terminal-1");
+    const print = async (runs: boolean) => {
+        program.calls.length = 0;
+        program.answers.pty_busy = () => ({ "terminal-1": runs });
+        commands.noteOutput();
+        await vi.waitFor(() => expect(program.called("pty_busy")).toHaveLength(1));
+    };
+    commands.enter();
+    await print(true);
+    change("ended.txt");
+    await print(false);
+    await see("ended.txt");
+
+    commands.enter();
+    await print(true);
+    change("answered.txt");
+    commands.enter();
+    await print(true);
+    await see("answered.txt");
     unmount();
 });
 

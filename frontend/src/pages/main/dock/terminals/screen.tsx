@@ -6,6 +6,7 @@ import { tellFailure } from "../../../../ui/notices";
 import { lookAgainSoon } from "../fresh";
 import { Emulator } from "./emulator";
 import { changeSession, focusWanted, type Session } from "./sessions";
+import { TypedCommands } from "./typed-commands";
 
 // One terminal. Its shell runs for as long as this is there.
 export default function Screen({
@@ -20,6 +21,7 @@ export default function Screen({
     const { id, folder, wanted, starts, ended, unread } = session;
     const place = useRef<HTMLDivElement>(null);
     const [emulator, setEmulator] = useState<Emulator>();
+    const [commands] = useState(() => new TypedCommands(id));
     const marksOutput = useRef(false);
     marksOutput.current = !inSight && !unread;
 
@@ -31,6 +33,7 @@ export default function Screen({
                 made?.show(output.data);
                 if (marksOutput.current) changeSession(id, { unread: true });
                 if (output.data.length > 1) lookAgainSoon(); // more than the echo of a key
+                commands.noteOutput();
             }),
             listen("pty-exit", (exit) => {
                 const code = exit.code === null ? "" : ` with code ${exit.code}`;
@@ -72,7 +75,11 @@ export default function Screen({
     };
     return (
         <div className="terminal-screen" hidden={!inFront}>
-            <div className="terminal-place" ref={place} />
+            <div
+                className="terminal-place"
+                ref={place}
+                onKeyDownCapture={({ key }) => key === "Enter" && commands.enter()}
+            />
             {ended && (
                 <div className="dock-strip terminal-ended" role="status">
                     <span className="note spacer">{ended}</span>
