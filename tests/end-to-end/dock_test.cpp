@@ -54,7 +54,9 @@ TEST_F(TheDock, CreatesRenamesAndTrashesAndAsksBeforeATextIsLost) {
     click(".menu .item", "New file");
     wait_for_focus(".tree input");
     enter("notes.txt");
-    type_at_the_end(".editor", "mine");
+    wait_for_focus(".cm-content"); // whoever makes a file goes on writing in it
+    page.type("mine");
+    wait_for("[data-section=viewer] header", "Save");
     click(".tree .item", "other.txt");
     wait_for("dialog[open]", "Save the changes to notes.txt?");
     look_at("unsaved");
@@ -71,6 +73,24 @@ TEST_F(TheDock, CreatesRenamesAndTrashesAndAsksBeforeATextIsLost) {
     keys("Delete");
     click("dialog[open] button", "Move to trash");
     EXPECT_TRUE(comes_to_hold("../.local/share/Trash/files/old notes.txt", "mine"));
+}
+
+TEST_F(TheDock, LeavesTheKeyboardInTheListAndNothingOverItWhateverIsDoneThere) {
+    sh("touch a.txt b.txt c.txt");
+    open();
+    page.click(".tree .item");
+    page.wait_until("!!document.querySelector('.cm-content')");
+    keys("F2 n e w Return");
+    EXPECT_TRUE(comes_to_hold("new.txt", ""));
+    for (const char* left : {"c.txt\nnew.txt", "new.txt"}) {
+        page.click(".tree .item");
+        keys("Delete");
+        page.click("dialog[open] .answers button:last-child");
+        page.wait_until(
+            fmt::format("document.querySelector('.tree').innerText.trim() === {}", write_json(Json(left))));
+    }
+    page.click(".tree .item");
+    wait_for("[data-section=viewer] header", "new.txt");
 }
 
 TEST_F(TheDock, LeavesTheKeyboardInTheEditorAfterAQuestion) {

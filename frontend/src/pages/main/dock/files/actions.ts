@@ -1,6 +1,6 @@
 import type { DirEntryInfo } from "../../../../native/records";
 import { invoke } from "../../../../native/shell";
-import { tell, tellFailure } from "../../../../ui/notices";
+import { tellFailure } from "../../../../ui/notices";
 import { lookAgain } from "../fresh";
 import { folderOf, joined, liesIn } from "../paths";
 import { afterSaving } from "../viewer/unsaved";
@@ -30,14 +30,14 @@ export async function giveName(naming: Naming, name: string): Promise<string> {
         if (holdsViewed(from)) view({ path: path + viewed.get()!.path.slice(from.length) });
     } else if (naming.what === "file") {
         await invoke("fs_create_file", { path });
-        view({ path });
+        view({ path, isNew: true });
     } else await invoke("fs_create_dir", { path });
     lookAgain();
     return path;
 }
 
-export async function moveToTrash({ path, name }: DirEntryInfo) {
+// The row goes, which says it.
+export async function moveToTrash({ path }: DirEntryInfo) {
     await invoke("fs_delete", { path }).finally(lookAgain);
     if (holdsViewed(path)) closeViewer();
-    tell(`${name} is in the trash.`);
 }

@@ -78,7 +78,6 @@ export function showEditor(parent: HTMLElement, edited: EditedText, head?: strin
     const editor = comparison?.b ?? new EditorView({ parent, doc, extensions });
     edited.focus = () => focusAtCaret(editor);
     keepCaretAfterDialogs(editor);
-    if (doc.length === 0) editor.focus();
 
     let isShown = true;
     void LanguageDescription.matchFilename(languages, edited.name)

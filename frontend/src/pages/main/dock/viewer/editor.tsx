@@ -74,6 +74,7 @@ function Opened({ edited, file, shown }: { edited: EditedText; file: Viewed; sho
     const compares = file.head !== undefined;
     useEffect(() => {
         editor.current = showEditor(place.current!, edited, file.head);
+        if (file.isNew) edited.focus();
         return editor.current.remove;
     }, [edited, compares]);
     useEffect(() => editor.current?.showHead(file.head ?? ""), [file.head]);

@@ -10,6 +10,7 @@ export interface Viewed {
     head?: string; // its text in the last commit, to be shown beside it
     compared?: { folder: string; change: string }; // how git is asked for that
     deleted?: boolean; // only that is left
+    isNew?: boolean; // made here just now, so its user goes on writing in it
 }
 
 // What was typed and not saved outlasts a crash.
