@@ -417,6 +417,21 @@ test("files go along with their text, or with why there is none", async () => {
     expect(within(panel()).getByText("notes.odt")).toBeTruthy();
 });
 
+test("files are looked for in the project first, and then where the last one was", async () => {
+    localStorage.setItem("vedid-av-active-project", "/home/ana/shop");
+    program.answers["plugin:dialog|open"] = () => ["/home/ana/bills/may.txt"];
+    await start();
+    const attach = () => user.click(within(panel()).getByRole("button", { name: "Attach" }));
+    await attach();
+    program.answers["plugin:dialog|open"] = () => null;
+    await attach();
+    await restart();
+    await attach();
+    expect(program.called("plugin:dialog|open")).toMatchObject(
+        ["/home/ana/shop", "/home/ana/bills/", "/home/ana/bills/"].map((defaultPath) => ({ defaultPath })),
+    );
+});
+
 test("an attached file goes along as it is when the message is sent", async () => {
     let written = 1;
     program.answers["plugin:dialog|open"] = () => ["/home/ana/date.txt"];

@@ -3,6 +3,7 @@ import { AppWindow, Clipboard, FileText, Globe, Link, type LucideIcon, Monitor }
 import type { HoverPayload, MentionResult } from "../../native/records";
 import { invoke, sentence } from "../../native/shell";
 import { Store } from "../../ui/store";
+import { askForFiles } from "../main/projects/files";
 
 // What goes along with a question or a task.
 
@@ -43,10 +44,10 @@ export const detach = (mention: Mention | undefined) =>
 
 // Rejects with the reasons when some cannot be attached.
 export async function pickFiles() {
-    const paths = await invoke("plugin:dialog|open", { title: "Attach a file", multiple: true });
+    const paths = await askForFiles("Attach a file");
     void invoke("plugin:window|set_focus"); // the desktop would give the keyboard to the program below
     const failures: string[] = [];
-    for (const path of paths ?? [])
+    for (const path of paths)
         try {
             const read = await invoke("resolve_mention", { kind: "file", path });
             attach({ kind: "file", label: read.label, path, read });

@@ -13,7 +13,7 @@ import { Button, IconButton } from "../../../ui/button";
 import { Chip } from "../../../ui/controls";
 import { Lamp } from "../../../ui/marks";
 import { tellFailure } from "../../../ui/notices";
-import { activeProject } from "../projects/projects";
+import { askForFiles } from "../projects/files";
 import { attachChat, type Attachment, attachPasted, attachPath, isRead } from "./attachments";
 import type { Conversation } from "./conversation";
 import { isInDock } from "./keyboard";
@@ -64,12 +64,7 @@ export function Composer({ conversation, placeholder, shown, busy, onSend, onSto
     }, [shown]);
 
     const choose = async () => {
-        const paths = await invoke("plugin:dialog|open", {
-            title: "Attach files",
-            multiple: true,
-            defaultPath: activeProject.get(),
-        });
-        for (const path of paths ?? []) void conversation.attach(attachPath(path));
+        for (const path of await askForFiles("Attach files")) void conversation.attach(attachPath(path));
         field.current!.focus();
     };
     const attachSaved = () => {
