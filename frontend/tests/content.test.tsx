@@ -90,6 +90,18 @@ test("files that an answer names can be opened where they are named", async () =
     expect(program.called("fs_reveal")).toEqual([{ path: "/home/ann/Letter to Ben.odt" }]);
 });
 
+test("each of fifty files in a list can be opened, however many words its name has", async () => {
+    const name = (at: number) => `/home/ann/Invoice ${at} for the new roof of the old house in May.pdf`;
+    const names = Array.from({ length: 50 }, (_, at) => name(at));
+    program.answers.fs_mentioned_files = ({ paths }) =>
+        names
+            .filter((path) => paths.includes(path))
+            .map((path) => ({ written: path, path, is_dir: false, is_own: true, size: 1 }));
+    shown(names.map((path) => `- ${path} (1 KB), which came by mail and was paid at once`).join("\n"));
+    const keys = await screen.findAllByRole("button", { name: /^\// });
+    expect(keys.map((key) => key.textContent)).toEqual(names);
+});
+
 test("answers read as their writers meant them", () => {
     const answer = shown(`# Title
 One line

@@ -11,16 +11,15 @@ import { sizeText } from "./size-text";
 // An answer names files by their whole paths. Those that are there can be opened where they stand.
 
 const longest = 300;
-const mostWords = 8;
-const mostPaths = 400;
+const mostPaths = 5000; // that are looked for
 
 // Names have blanks, so a path may end behind any of the next words.
 function possiblePaths(text: string): string[] {
     const paths = new Set<string>();
     for (const { index } of text.matchAll(/(?<![\w/.:~-])~?\/(?=[^\s/])/g)) {
         const line = text.slice(index, index! + longest).split(/[\n`*|"<>]/, 1)[0]!;
-        const ends = [...line.matchAll(/\s|$/g)].slice(0, mostWords);
-        for (const end of ends) paths.add(line.slice(0, end.index).replace(/[.,;:!?)\]'”’]+$/, ""));
+        for (const end of line.matchAll(/\s|$/g))
+            paths.add(line.slice(0, end.index).replace(/[.,;:!?)\]'”’]+$/, ""));
         if (paths.size > mostPaths) break;
     }
     return [...paths];
