@@ -143,6 +143,7 @@ export function Frame() {
                         </section>
                     );
                 })}
+                <Notices />
                 <DockPlace />
             </main>
             {!maximized && <ResizeEdges />}
@@ -150,7 +151,6 @@ export function Frame() {
             <LeaveTabDialog />
             <UpdateBanner />
             <QuitDialog />
-            <Notices />
         </div>
     );
 }
