@@ -90,6 +90,14 @@ describe("the Pilot bar", () => {
         ]);
     });
 
+    test("leaves what the main window has asked for to that, and keeps its own answer", async () => {
+        const card = { action: "notes", question: null, at_ms: 1 } as const;
+        program.emit("meeting-card", { ...card, id: "1", text: "Of whoever asked" });
+        program.emit("meeting-card", { ...card, id: "2", text: "Of the main window", asked_in: "main" });
+        expect(screen.getByText("Of whoever asked")).toBeTruthy();
+        expect(screen.queryByText("Of the main window")).toBeNull();
+    });
+
     test("sends the browser's page with the next question only", async () => {
         program.answers.meeting_assist = () => ({ text: "Yes", screen: null });
         await press("More");

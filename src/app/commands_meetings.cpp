@@ -69,11 +69,11 @@ void add_assist_commands(CommandTable& table, Services& services) {
         "meeting profile",
         {
             command("meeting_assist", Runs::on_workers, {"action", "question", "includeScreen", "requestId"},
-                    [assist](const std::string& action, const std::optional<std::string>& question,
-                             std::optional<bool> screen, const std::optional<std::string>& id,
-                             std::stop_token stop) {
-                        return meeting_assist_run(assist, {action, question.value_or(""), screen == true, id},
-                                                  stop);
+                    [assist](const CallingWindow& caller, const std::string& action,
+                             const std::optional<std::string>& question, std::optional<bool> screen,
+                             const std::optional<std::string>& id, std::stop_token stop) {
+                        return meeting_assist_run(
+                            assist, {action, question.value_or(""), screen == true, id, caller.label}, stop);
                     }),
             command("meeting_save_notes", Runs::on_workers, {"notes", "includeTranscript"},
                     [assist](const std::string& notes, bool with_transcript, std::stop_token stop) {

@@ -62,9 +62,12 @@ void MeetingRecord::emit_partial_transcript(const std::string& speaker, std::str
     (speaker == "me" ? partial_of_me_ : partial_of_them_) = std::move(text);
 }
 
-void MeetingRecord::add_answer_card(Json card) {
-    // The answer may have been asked for in the other window.
-    if (is_shown_) around_.events.emit("meeting-card", card);
+void MeetingRecord::add_answer_card(Json card, const std::string& asked_in) {
+    if (is_shown_) {
+        Json told = card;
+        told["asked_in"] = asked_in; // both windows hear of it
+        around_.events.emit("meeting-card", told);
+    }
     {
         const std::lock_guard held(lock_);
         cards_.push_back(std::move(card));

@@ -37,7 +37,7 @@ public:
 
     TranscriptEntry add_transcript_entry(std::string speaker, std::string text);
     void emit_partial_transcript(const std::string& speaker, std::string text); // what is still being said
-    void add_answer_card(Json card);
+    void add_answer_card(Json card, const std::string& asked_in);               // the label of a window
 
     std::string mode() const;
     std::optional<std::int64_t> started_ms() const;

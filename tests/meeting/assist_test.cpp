@@ -39,8 +39,10 @@ TEST_F(TheAssist, StreamsAnAnswerFromTheLastWordsAndTheProfile) {
     start({"interview"});
     audio.say(them, 400);
 
-    EXPECT_EQ(assist({.action = "ask", .question = " Is it fair? ", .request_id = "r1"})->text,
-              "Two percent");
+    EXPECT_EQ(
+        assist({.action = "ask", .question = " Is it fair? ", .request_id = "r1", .asked_in = "main"})->text,
+        "Two percent");
+    EXPECT_EQ(told("meeting-card")[0]["asked_in"], "main");
     EXPECT_THAT(told("meeting-answer-delta"),
                 ElementsAre(Json{{"id", "r1"}, {"delta", "Two "}}, Json{{"id", "r1"}, {"delta", "percent"}}));
     const Json request = asked("/api/agent/stream");

@@ -7,6 +7,7 @@ export interface Answer extends AnswerCard {
     doing?: string; // until its first words come
     failure?: string;
     screen?: string | null; // what the model was shown
+    asked_in?: string; // another window
 }
 
 export const answers = new Store<readonly Answer[]>([]); // the oldest first, a glance at most once

@@ -39,7 +39,7 @@ export interface Events {
     "hover-dwell": HoverPayload;
     "hover-element": HoverPayload; // the last one again, with the element that a slow program has told since
     "meeting-answer-delta": { id: string; delta: string };
-    "meeting-card": AnswerCard;
+    "meeting-card": AnswerCard & { asked_in?: string }; // the label of a window
     "meeting-hotkey": null;
     "meeting-level": { mic: number | null; system: number | null };
     "meeting-profile": MeetingProfile;

@@ -183,7 +183,8 @@ Result<AssistAnswer> meeting_assist_run(const AssistServices& services, const As
     answer.text = std::move(*text);
     if (action->name == "practice_question") record->add_transcript_entry("coach", answer.text);
     if (action->is_kept)
-        record->add_answer_card(answer_card(request, answer.text, services.clock.unix_milliseconds()));
+        record->add_answer_card(answer_card(request, answer.text, services.clock.unix_milliseconds()),
+                                request.asked_in);
     return answer;
 }
 

@@ -10,6 +10,7 @@ struct AssistRequest {
     std::string question{};
     bool include_screen = false;
     std::optional<std::string> request_id{}; // with one the answer is streamed as "meeting-answer-delta"
+    std::string asked_in{};                  // the label of a window
 };
 
 struct AssistAnswer {

@@ -114,7 +114,11 @@ function Whole({ page, onPageUsed }: { page: BrowserPage | null; onPageUsed: () 
     const [more, setMore] = useState(false);
     const [putAway, setPutAway] = useState<string>();
     const [first, others] = useAssistKeys();
-    const newest = answers.use().at(-1);
+    // What the main window has asked for is read there, and would lie over it here.
+    const newest = answers
+        .use()
+        .filter(({ asked_in }) => asked_in !== "main")
+        .at(-1);
     const answer = newest?.id === putAway ? undefined : newest;
     const given = task.use();
     return (
