@@ -1,13 +1,14 @@
 // @vitest-environment jsdom
 import { cleanup, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
 import { asked, conversationTitle, withFile } from "../src/content/asked";
 import { partedByComments } from "../src/content/comments";
 import { loadTypesetting } from "../src/content/formula";
 import { friendlyError } from "../src/content/friendly-error";
-import { Markdown } from "../src/content/markdown";
+import { Markdown, markupOf } from "../src/content/markdown";
+import { CopyButton } from "../src/ui/copy";
 import { Program } from "./program";
 
 let program: Program;
@@ -135,6 +136,39 @@ It costs $5 to $10. Then $x^2$ is small.`);
     ]);
     expect(answer.querySelector<HTMLInputElement>("li input")!.checked).toBe(true);
     expect(answer.lastElementChild!.textContent).toMatch(/^It costs \$5 to \$10\. Then x\^2 is small/);
+});
+
+test("a copied answer is formatted in a letter, and stays as it was written in an editor", async () => {
+    const copied: Record<string, Blob>[] = [];
+    vi.stubGlobal("ClipboardItem", function (forms: Record<string, Blob>) {
+        copied.push(forms);
+    });
+    const answer = `⚠ **One**
+two ![map](https://evil.example/pixel.png) <b>three</b> $x^2$ [four](file:///etc/passwd)
+
+| A |
+|---|
+| b<br>c |
+
+$$y$$
+
+\`\`\`zizo-file
+{"name": "a.txt", "b64": "AA==", "bytes": 1}
+\`\`\``;
+    render(<CopyButton text={answer} markupOf={markupOf} />);
+    await userEvent.setup().click(screen.getByRole("button", { name: "Copy" })); // with a clipboard
+    const read = (form: string) =>
+        new Promise<string>((resolve) => {
+            const reader = new FileReader();
+            reader.onload = () => resolve(String(reader.result));
+            reader.readAsText(copied[0]![form]!);
+        });
+    expect(await read("text/plain")).toBe(answer);
+    expect((await read("text/html")).replace(/\n/g, "")).toBe(
+        "<p><strong>One</strong><br>two map &lt;b&gt;three&lt;/b&gt; <code>x^2</code> <a>four</a></p>" +
+            "<table><thead><tr><th>A</th></tr></thead><tbody><tr><td>b<br>c</td></tr></tbody></table>" +
+            "<pre><code>y</code></pre>",
+    );
 });
 
 test.each([

@@ -14,7 +14,7 @@ import { FoundFiles, FoundPaths, useFoundPaths, WithPaths } from "./paths";
 import { inPieces, type Piece } from "./pieces";
 
 // This reader takes no longer for a text that was made to keep it busy, and gives up on endless nesting.
-const markdown = new MarkdownIt({ linkify: true, maxNesting: 40 } as object).use(mathematics);
+const markdown = new MarkdownIt({ linkify: true, breaks: true, maxNesting: 40 } as object).use(mathematics);
 markdown.linkify.set({ fuzzyLink: false, fuzzyEmail: false }); // "notes.md" is a file
 markdown.validateLink = () => true; // Link decides
 
@@ -41,8 +41,10 @@ function treeOf(tokens: readonly Token[]): Node[] {
 
 // Answers come from strangers. Their text only ever becomes text in elements that are chosen here: no markup of
 // theirs, no pictures from elsewhere, and links only to where a browser goes.
+const isOfTheWeb = (href: string) => /^https?:\/\//i.test(href);
+
 function Link({ href, children }: { href: string; children: ReactNode }) {
-    if (!/^https?:\/\//i.test(href)) return children;
+    if (!isOfTheWeb(href)) return children;
     return (
         <a href={href} target="_blank" rel="noreferrer" data-tip={href}>
             {children}
@@ -220,6 +222,21 @@ const PieceView = memo(function PieceView({ text, isPlain, references, atOnce }:
 function formatted(text: string, references?: object): ReactNode {
     return treeOf(markdown.parse(text, { references })).map(show);
 }
+
+// The same for other programs, such as for a letter. Nothing is loaded there either, a formula stays as it was written,
+// and a file that came along doesn't go with it.
+const { rules } = markdown.renderer;
+const usual = { ...rules };
+rules.text = (...given) => usual.text!(...given).replace(/&lt;br ?\/?&gt;/gi, "<br>");
+rules.image = rules.text;
+rules.link_open = (tokens, at, options, _, renderer) =>
+    isOfTheWeb(tokens[at]!.attrGet("href")!) ? renderer.renderToken(tokens, at, options) : "<a>";
+rules.formula = rules.code_inline;
+rules.formula_alone = rules.code_block;
+rules.fence = (tokens, at, ...others) =>
+    tokens[at]!.info.trim() === "zizo-file" ? "" : usual.fence!(tokens, at, ...others);
+
+export const markupOf = (text: string): string => markdown.render(text.replace(signs, ""));
 
 function contentOf(text: string): ReactNode {
     const known: { references?: object } = {};

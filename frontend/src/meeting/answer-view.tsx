@@ -3,7 +3,7 @@ import "./meeting.css";
 import { memo, type ReactNode, useState } from "react";
 
 import { CodeKeys } from "../content/code";
-import { Markdown } from "../content/markdown";
+import { Markdown, markupOf } from "../content/markdown";
 import { invoke } from "../native/shell";
 import { Button } from "../ui/button";
 import { Tickbox } from "../ui/controls";
@@ -82,7 +82,7 @@ export const AnswerView = memo(function AnswerView({ answer, keysFor, readOnly }
                 <footer>
                     {action === "notes" && !readOnly && <SaveNotes notes={text} />}
                     <span className="spacer" />
-                    <CopyButton text={whole} />
+                    <CopyButton text={whole} markupOf={markupOf} />
                     {keys?.(whole, !say)}
                 </footer>
             )}

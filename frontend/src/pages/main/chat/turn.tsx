@@ -2,7 +2,7 @@ import { FileText, Image } from "lucide-react";
 import { memo, useEffect, useState } from "react";
 
 import { asked } from "../../../content/asked";
-import { Markdown } from "../../../content/markdown";
+import { Markdown, markupOf } from "../../../content/markdown";
 import { clockText } from "../../../run/action-text";
 import { PastRunLine } from "../../../run/feed";
 import { classes } from "../../../ui/classes";
@@ -140,7 +140,7 @@ export const TurnView = memo(function TurnView({ turn, tab, last, atOnce }: Turn
             )}
             {answer && (
                 <div className="turn-keys">
-                    <CopyButton text={answer} />
+                    <CopyButton text={answer} markupOf={markupOf} />
                 </div>
             )}
             {failure !== undefined && (

@@ -1,6 +1,7 @@
 import { ArrowLeft } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
 
+import { markupOf } from "../../../content/markdown";
 import { answerTitle } from "../../../meeting/answer-view";
 import { cardsIn } from "../../../meeting/answers";
 import { inSheets } from "../../../meeting/call";
@@ -48,7 +49,7 @@ function SavedCall({
                 </IconButton>
                 <strong className="clip">{call.title}</strong>
                 <span className="spacer" />
-                <CopyButton text={asText} />
+                <CopyButton text={asText} markupOf={markupOf} />
                 <Button kind="line" onClick={() => void reopen()}>
                     Reopen
                 </Button>
