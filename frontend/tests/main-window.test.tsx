@@ -136,12 +136,22 @@ test("a change that cannot be stored goes back and says why", async () => {
     expect(taskbar).toHaveProperty("checked", true);
 });
 
-test("search finds settings of every section by name and explanation", async () => {
+test("search finds settings of every section by their names, explanations and other words for them", async () => {
     await openSettings();
     const search = screen.getAllByRole("searchbox", { name: "Search settings" })[0]!;
     await user.type(search, "dark");
     expect(await screen.findByRole("radiogroup", { name: "Light or dark" })).toBeTruthy();
     expect(screen.queryByRole("switch")).toBeNull();
+    for (const [words, name] of [
+        ["Dark mode", "Light or dark"],
+        ["theme", "Light or dark"],
+        ["start-up", "Start in the background"],
+        ["sign out", "Ana"],
+    ] as const) {
+        await user.clear(search);
+        await user.type(search, words);
+        expect((await screen.findAllByText(name, { selector: ".found .name" })).length).toBe(1);
+    }
     await user.clear(search);
     await user.type(search, "zebra");
     const panel = screen.getByRole("tabpanel", { name: "Settings" });

@@ -9,6 +9,7 @@ import { Badge } from "./marks";
 export interface SettingRow {
     group?: string; // the heading of the rows from this one on
     name: string;
+    alsoCalled?: string; // by people who search for it; not shown
     why?: string; // one line that explains, or says why it cannot be had
     control?: ReactNode;
     missing?: boolean; // not possible on this system

@@ -26,6 +26,7 @@ export function useLookRows(): readonly SettingRow[] {
         },
         {
             name: "Opacity",
+            alsoCalled: "transparency, see through",
             why: "Without a compositor it stays solid.",
             control: (
                 <>

@@ -33,6 +33,7 @@ function accountRows(config: ResearchConfigView): SettingRow[] {
     return [
         {
             name: "Kaggle token",
+            alsoCalled: "key",
             why: "On Kaggle: Settings, API, Create new token.",
             control: (
                 <TokenField

@@ -26,6 +26,7 @@ export function useAbout(): readonly SettingRow[] {
     return [
         {
             name: `Version ${version}`,
+            alsoCalled: "upgrade",
             why: status(now),
             control: !isUnderWay(now) && (
                 <Button kind="line" disabled={now.phase === "checking"} onClick={() => check("manual")}>

@@ -30,6 +30,7 @@ function useSignedOut(): readonly SettingRow[] {
     return [
         {
             name: "You are not signed in",
+            alsoCalled: "login, sign up, register",
             why:
                 now.state === "failed"
                     ? now.why
@@ -112,6 +113,7 @@ export function useAccount(): readonly SettingRow[] {
 
     const account: SettingRow = {
         name: user?.name ?? user?.email ?? "Signed in",
+        alsoCalled: "sign out, logout, log off, switch user, profile, plan",
         why: [user?.name && user.email, user?.plan].filter(Boolean).join(", ") || undefined,
         control: (
             <>
@@ -126,6 +128,7 @@ export function useAccount(): readonly SettingRow[] {
         account,
         {
             name: "What Zizo calls you",
+            alsoCalled: "my name, nickname, username",
             control: (
                 <DraftField
                     placeholder={user?.name ?? undefined}
@@ -136,6 +139,7 @@ export function useAccount(): readonly SettingRow[] {
         },
         {
             name: "About you",
+            alsoCalled: "custom instructions, profile",
             why: "Zizo answers with this in mind.",
             below: (
                 <DraftText
@@ -148,6 +152,7 @@ export function useAccount(): readonly SettingRow[] {
         },
         {
             name: "How you like answers",
+            alsoCalled: "custom instructions, tone, style, language",
             below: (
                 <DraftText
                     label="How you like answers"
@@ -159,11 +164,13 @@ export function useAccount(): readonly SettingRow[] {
         },
         {
             name: "Remember what you tell Zizo",
+            alsoCalled: "memory",
             why: "Say “Remember that …” in a chat, and later answers take it into account.",
             control: <Switch on={remembers} onChange={setRemembers} />,
         },
         {
             name: "What Zizo remembers",
+            alsoCalled: "memory, forget, delete",
             why: memories.length === 0 ? "Nothing so far." : undefined,
             control: memories.length > 0 && (
                 <ForgetAll

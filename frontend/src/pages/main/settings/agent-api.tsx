@@ -45,6 +45,7 @@ export function useAgentApi(): readonly SettingRow[] {
               },
         {
             name: "Token",
+            alsoCalled: "key",
             why: "Its bearer token. Keep it like a password.",
             control: (
                 <>

@@ -125,6 +125,7 @@ export function useAgentSafety(): readonly SettingRow[] {
         ...(guard.unreadable_file ? [lost] : []),
         {
             name: "What Zizo may do",
+            alsoCalled: "permissions, approval, read only, ask first",
             why: meanings[mode],
             control: <Segment options={modes} value={mode} onChange={(mode) => set({ mode })} />,
         },
@@ -139,11 +140,13 @@ export function useAgentSafety(): readonly SettingRow[] {
         },
         {
             name: "Never allow",
+            alsoCalled: "block, deny, forbid, blacklist",
             why: "Part of a command, path or web address; * stands for anything. Before a colon, the one tool it is for.",
             below: <Rules values={guard.deny} onChange={(deny) => set({ deny })} example="~/private/*" />,
         },
         {
             name: "Allow without asking",
+            alsoCalled: "permissions, approve, trust, whitelist",
             why: "Written the same way. What you never allow stays forbidden.",
             below: (
                 <Rules
@@ -155,11 +158,13 @@ export function useAgentSafety(): readonly SettingRow[] {
         },
         {
             name: "Run before a tool",
+            alsoCalled: "hooks",
             why: "Your own commands get the call as JSON. One that ends with exit code 2 stops it.",
             below: <Hooks values={guard.pre_tool} onChange={(pre_tool) => set({ pre_tool })} />,
         },
         {
             name: "Run after a tool",
+            alsoCalled: "hooks",
             why: "Zizo reads what they print.",
             below: <Hooks values={guard.post_tool} onChange={(post_tool) => set({ post_tool })} />,
         },

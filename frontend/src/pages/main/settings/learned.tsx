@@ -77,6 +77,7 @@ export function useLearned(): readonly SettingRow[] {
     return [
         {
             name: "Facts from earlier work",
+            alsoCalled: "memory",
             why:
                 entries.length === 0
                     ? "None so far."

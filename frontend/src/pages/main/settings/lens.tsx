@@ -47,6 +47,7 @@ export function useLens(): readonly SettingRow[] {
     return [
         {
             name: "Show Zizo next to the cursor",
+            alsoCalled: "mouse, pointer, bubble, character",
             why: "It comes where the cursor rests. Ctrl+Shift+Space opens the ask box also without it.",
             control: <Switch on={on} onChange={turn} />,
         },

@@ -12,6 +12,7 @@ export function useLook(): readonly SettingRow[] {
     return [
         {
             name: "Light or dark",
+            alsoCalled: "dark mode, night mode, theme, appearance, colors, colours",
             why: "All windows follow at once.",
             control: <Segment options={themes} value={useThemeChoice()} onChange={chooseTheme} />,
         },

@@ -96,6 +96,7 @@ export function useMcpServers(): readonly SettingRow[] {
     return [
         {
             name: "Your servers",
+            alsoCalled: "plugins, integrations, connectors",
             why: "Paste the JSON from a server's instructions. A server runs with your rights.",
             control: text === null && (
                 <Button kind="line" onClick={() => draft.set(textOf(all))}>

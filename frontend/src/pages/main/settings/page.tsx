@@ -23,9 +23,9 @@ function Rows({ of, searched }: { of: Section; searched?: string }) {
                 {of.More && <of.More />}
             </>
         );
-    const words = searched.toLowerCase().split(/\s+/);
+    const words = searched.toLowerCase().split(/[\s-]+/);
     const found = rows.filter((row) => {
-        const text = `${of.name} ${row.name} ${row.why ?? ""}`.toLowerCase();
+        const text = [of.name, row.name, row.alsoCalled, row.why].join(" ").toLowerCase();
         return words.every((word) => text.includes(word));
     });
     if (found.length === 0) return null;

@@ -16,6 +16,7 @@ export function useShortcuts(): readonly SettingRow[] {
 
     return shortcuts.map(({ label, display, available, error }) => ({
         name: label,
+        alsoCalled: "hotkeys, keyboard",
         why: error ?? undefined,
         control: (
             <>

@@ -16,6 +16,7 @@ export function useWindowAndPrivacy(): readonly SettingRow[] {
     return [
         {
             name: "Show in the taskbar",
+            alsoCalled: "dock, panel, icon",
             why: "Without it the tray and a second start bring Zizo back.",
             control: (
                 <Switch on={!prefs.hide_from_taskbar} onChange={(on) => change({ hide_from_taskbar: !on })} />
@@ -23,6 +24,7 @@ export function useWindowAndPrivacy(): readonly SettingRow[] {
         },
         {
             name: "Start in the background",
+            alsoCalled: "startup, autostart, login, boot, launch, minimized",
             why: "No window opens; the shortcuts work at once.",
             control: (
                 <Switch
@@ -33,6 +35,7 @@ export function useWindowAndPrivacy(): readonly SettingRow[] {
         },
         {
             name: "Banner while Zizo works",
+            alsoCalled: "notifications, indicator",
             why: "When it matters: while Zizo uses the mouse and the keyboard. An open microphone always shows it.",
             control: (
                 <Segment
@@ -44,11 +47,13 @@ export function useWindowAndPrivacy(): readonly SettingRow[] {
         },
         {
             name: "Hide from screen sharing",
+            alsoCalled: "screenshots, recording",
             why: "On X11 every program can see every window.",
             missing: true,
         },
         {
             name: "Share usage statistics",
+            alsoCalled: "telemetry, analytics, tracking, data",
             why: "Tells the maker which features are used.",
             control: (
                 <Switch on={prefs.share_usage_stats} onChange={(on) => change({ share_usage_stats: on })} />
@@ -56,6 +61,7 @@ export function useWindowAndPrivacy(): readonly SettingRow[] {
         },
         {
             name: "Quit Zuze Vuvurar",
+            alsoCalled: "exit, close, shut down",
             why: "Ends all that Zizo is doing. Closing the window only hides it.",
             control: (
                 <Button kind="line" onClick={quit}>

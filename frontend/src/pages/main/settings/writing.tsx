@@ -29,6 +29,7 @@ export function useWriting(): readonly SettingRow[] {
     return [
         {
             name: "Check my writing",
+            alsoCalled: "spellcheck, spell checker, proofread, typos, autocorrect",
             why: "Spelling, grammar and wording in American English, without a network.",
             control: <Switch on={enabled} onChange={setEnabled} />,
         },
@@ -39,6 +40,7 @@ export function useWriting(): readonly SettingRow[] {
         },
         {
             name: "My dictionary",
+            alsoCalled: "spelling, vocabulary",
             why: "Words that count as correct.",
             below: (
                 <TextList label="Word" placeholder="Add a word" values={dictionary} onChange={changeWord} />
