@@ -68,7 +68,7 @@ void add_chat_commands(CommandTable& table, Services& services) {
                   command("get_history_stats", Runs::on_workers, {},
                           in_the_users_name(backend, &backend_history_stats)),
                   command("get_history_changes", Runs::on_workers, {"since"},
-                          in_the_users_name(backend, &backend_history_changes)),
+                          in_the_users_name(backend, &HistoryWriter::changes, history)),
                   command("delete_conversation", Runs::on_workers, {"id"},
                           in_the_users_name(backend,
                                             [&](const UserSession& user, const std::string& id,

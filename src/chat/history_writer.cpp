@@ -56,8 +56,9 @@ Result<std::optional<std::string>> find_filed(const UserSession& user, const Age
     return std::nullopt;
 }
 
+// Also a 403 may be about what this one answer says.
 bool is_for_good(const Failure& refusal) {
-    static constexpr int passing[] = {401, 403, 408, 429};
+    static constexpr int passing[] = {401, 402, 408, 429};
     return refusal.status >= 400 && refusal.status < 500 &&
            std::ranges::find(passing, refusal.status) == std::end(passing);
 }
@@ -72,6 +73,11 @@ Result<std::string> file_once(const UserSession& user, const AgentLogRequest& an
 }
 
 } // namespace
+
+std::array<HistoryMessage, 2> HistoryWriter::Unfiled::messages() const {
+    const std::string time = time_of(said_at_ms);
+    return {{{id, "user", answer.task, time}, {id, "assistant", answer.result, time}}};
+}
 
 HistoryWriter::HistoryWriter(BackendClient& client, Events& events, Workers& workers,
                              const std::optional<fs::path>& folder, Clock& clock)
@@ -111,14 +117,13 @@ void HistoryWriter::file(const UserSession& user, AgentLogRequest answer) {
     workers_.run([this, id, user](std::stop_token stop) { write(id, user, false, std::move(stop)); });
 }
 
-std::optional<std::string> HistoryWriter::file_turn(OpenConversation& open,
-                                                    const OpenConversation::Turn& turn,
-                                                    AgentLogRequest answer, Milliseconds patience) {
+std::string HistoryWriter::file_turn(OpenConversation& open, const OpenConversation::Turn& turn,
+                                     AgentLogRequest answer, Milliseconds patience) {
     const std::string conversation = turn.conversation ? present_id(*turn.conversation) : new_id();
     answer.conversation_id = conversation;
     file(turn.user, std::move(answer));
-    auto id = id_within(patience, conversation, {});
-    if (id) open.end_turn(turn, *id);
+    std::string id = id_within(patience, conversation, {});
+    open.end_turn(turn, id);
     return id;
 }
 
@@ -132,10 +137,11 @@ ChatReply HistoryWriter::reply_with(OpenConversation& open, const OpenConversati
 Result<ChatReply> HistoryWriter::ask_backend(const OpenConversation::Turn& turn, ChatRequest request,
                                              std::stop_token stop) {
     request.model = chat_model_name();
-    const auto id = turn.conversation ? id_within(5s, *turn.conversation, stop) : std::nullopt;
+    const auto id = turn.conversation ? std::optional(id_within(5s, *turn.conversation, stop)) : std::nullopt;
     if (id && is_known_to_backend(*id)) request.conversation_id = id;
+    constexpr std::size_t most = 12'000; // more of it may be just what the history refuses
     for (HistoryMessage& message : not_filed_yet(turn.user, turn.conversation))
-        request.messages.push_back({std::move(message.role), std::move(message.content)});
+        request.messages.push_back({std::move(message.role), shorten_middle(message.content, most)});
     ChatResponse answer = TRY(backend_chat(turn.user, request, std::move(stop)));
     if (id && answer.conversation_id && id != answer.conversation_id)
         moves(std::unique_lock(lock_), *id, *answer.conversation_id);
@@ -156,7 +162,7 @@ std::optional<AgentLogRequest> HistoryWriter::next_try(const std::string& id,
     const auto is_next = [&] {
         const auto end = own();
         return end == waiting_.end() || std::none_of(waiting_.begin(), end, [&](const Unfiled& earlier) {
-                   return earlier.is_in(*end->answer.conversation_id);
+                   return !earlier.is_refused && earlier.is_in(*end->answer.conversation_id);
                });
     };
     if (!filed_.wait(held, stop, is_next) || own() == waiting_.end()) return std::nullopt;
@@ -165,16 +171,20 @@ std::optional<AgentLogRequest> HistoryWriter::next_try(const std::string& id,
 
 void HistoryWriter::write(const std::string& id, UserSession user, bool may_be_there, std::stop_token stop) {
     constexpr Milliseconds first_pause = 1s, longest_pause = 5min;
+    bool is_gone = false; // its conversation, which the user has deleted elsewhere
     for (Milliseconds pause = first_pause;; pause = std::min(2 * pause, longest_pause)) {
         auto answer = next_try(id, stop);
         if (!answer) return;
         const std::string conversation = *answer->conversation_id;
-        if (!is_known_to_backend(conversation)) answer->conversation_id.reset();
+        if (is_gone || !is_known_to_backend(conversation)) answer->conversation_id.reset();
         const auto place =
             may_be_there ? file_once(user, *answer, stop) : backend_log_agent_run(user, *answer, stop);
-        if (place || is_for_good(place.error())) {
-            if (!place) log("history", "an answer was refused: " + place.error().sentence);
-            return is_done(id, conversation, place ? std::optional(*place) : std::nullopt);
+        if (place) return is_done(id, conversation, *place);
+        if (place.error().status == 404 && answer->conversation_id) {
+            is_gone = true;
+        } else if (is_for_good(place.error())) {
+            log("history", "an answer was refused: " + place.error().sentence);
+            return is_refused(id);
         }
         may_be_there = true;
         if (!user.is_signed_in()) {
@@ -187,14 +197,23 @@ void HistoryWriter::write(const std::string& id, UserSession user, bool may_be_t
     }
 }
 
-void HistoryWriter::is_done(const std::string& id, const std::string& tried_in,
-                            const std::optional<std::string>& place) {
+void HistoryWriter::is_done(const std::string& id, const std::string& tried_in, const std::string& place) {
     std::unique_lock held(lock_);
     const auto own = std::ranges::find(waiting_, id, &Unfiled::id);
     if (own == waiting_.end()) return; // its conversation was deleted meanwhile
     const bool has_gone_on = !own->is_in(tried_in);
     waiting_.erase(own);
-    moves(std::move(held), tried_in, place && !has_gone_on ? *place : tried_in);
+    moves(std::move(held), tried_in, has_gone_on ? tried_in : place);
+}
+
+void HistoryWriter::is_refused(const std::string& id) {
+    const std::lock_guard held(lock_);
+    const auto own = std::ranges::find(waiting_, id, &Unfiled::id);
+    if (own == waiting_.end()) return;
+    own->is_refused = true;
+    given_out_.insert(*own->answer.conversation_id); // the list of chats has it from now on
+    save();
+    filed_.notify_all();
 }
 
 void HistoryWriter::moves(std::unique_lock<std::mutex> held, const std::string& earlier,
@@ -228,11 +247,12 @@ std::string HistoryWriter::id_of(const std::string& conversation) const {
     return place == places_.end() ? conversation : place->second;
 }
 
-std::optional<std::string> HistoryWriter::id_within(Milliseconds patience, const std::string& conversation,
-                                                    const std::stop_token& stop) {
+std::string HistoryWriter::id_within(Milliseconds patience, const std::string& conversation,
+                                     const std::stop_token& stop) {
     std::unique_lock held(lock_);
     const auto first = [&] {
-        return std::ranges::find_if(waiting_, [&](const auto& each) { return each.is_in(conversation); });
+        return std::ranges::find_if(
+            waiting_, [&](const auto& each) { return !each.is_refused && each.is_in(conversation); });
     };
     const auto may_move = [&] {
         return !is_known_to_backend(id_of(conversation)) && first() != waiting_.end();
@@ -243,24 +263,27 @@ std::optional<std::string> HistoryWriter::id_within(Milliseconds patience, const
                         [&] { return !may_move(); });
     }
     std::string id = id_of(conversation);
-    if (is_known_to_backend(id)) return id;
-    if (!may_move()) return std::nullopt;
-    given_out_.insert(id);
+    if (!is_known_to_backend(id)) given_out_.insert(id);
     return id;
+}
+
+std::vector<HistoryWriter::Unfiled> HistoryWriter::unfiled_in(const UserSession& user,
+                                                              const std::string& conversation) const {
+    const std::string his = user.user_id();
+    const std::lock_guard held(lock_);
+    std::vector<Unfiled> found;
+    std::ranges::copy_if(waiting_, std::back_inserter(found), [&](const Unfiled& unfiled) {
+        return unfiled.user == his && unfiled.is_in(id_of(conversation));
+    });
+    return found;
 }
 
 std::vector<HistoryMessage>
 HistoryWriter::not_filed_yet(const UserSession& user, const std::optional<std::string>& conversation) const {
     std::vector<HistoryMessage> said;
     if (!conversation) return said;
-    const std::string his = user.user_id();
-    const std::lock_guard held(lock_);
-    for (const Unfiled& unfiled : waiting_) {
-        if (unfiled.user != his || !unfiled.is_in(id_of(*conversation))) continue;
-        const std::string time = time_of(unfiled.said_at_ms);
-        said.push_back({unfiled.id, "user", unfiled.answer.task, time});
-        said.push_back({unfiled.id, "assistant", unfiled.answer.result, time});
-    }
+    for (const Unfiled& unfiled : unfiled_in(user, *conversation))
+        std::ranges::copy(unfiled.messages(), std::back_inserter(said));
     return said;
 }
 
@@ -276,21 +299,24 @@ Result<std::vector<HistoryMessage>> HistoryWriter::messages(const UserSession& u
                                                             std::optional<std::uint32_t> limit,
                                                             std::stop_token stop) {
     go_on();
-    auto unfiled = not_filed_yet(user, conversation); // first: it may be filed meanwhile
+    const auto unfiled = unfiled_in(user, conversation); // first: it may be filed meanwhile
     const std::string id = present_id(conversation);
-    if (!is_known_to_backend(id)) return unfiled;
-    auto messages = TRY(backend_conversation_messages(user, id, limit, std::move(stop)));
-    for (auto asked = unfiled.begin(); asked != unfiled.end(); asked += 2)
-        if (!holds(messages, asked->content, std::next(asked)->content))
-            std::move(asked, asked + 2, std::back_inserter(messages));
+    std::vector<HistoryMessage> messages;
+    if (is_known_to_backend(id))
+        messages = TRY(backend_conversation_messages(user, id, limit, std::move(stop)));
+    for (const Unfiled& each : unfiled) {
+        if (holds(messages, each.answer.task, each.answer.result)) continue;
+        const auto own = each.messages();
+        // Later answers have overtaken one that was refused.
+        const auto next = std::ranges::find_if(messages, [&](const HistoryMessage& filed) {
+            return each.is_refused && filed.created_at > own[0].created_at;
+        });
+        messages.insert(next, own.begin(), own.end());
+    }
     return messages;
 }
 
-Result<std::vector<HistoryConversation>> HistoryWriter::conversations(const UserSession& user,
-                                                                      std::optional<std::uint32_t> limit,
-                                                                      std::stop_token stop) {
-    go_on();
-    auto saved = TRY(backend_conversations(user, limit, std::move(stop)));
+std::vector<HistoryConversation> HistoryWriter::unfiled_conversations(const UserSession& user) const {
     const std::string his = user.user_id();
     std::vector<HistoryConversation> all;
     const std::lock_guard held(lock_);
@@ -302,18 +328,40 @@ Result<std::vector<HistoryConversation>> HistoryWriter::conversations(const User
             time = time_of(unfiled.said_at_ms);
         all.push_back({.id = id, .title = title, .created_at = time, .updated_at = time});
     }
+    return all;
+}
+
+Result<std::vector<HistoryConversation>> HistoryWriter::conversations(const UserSession& user,
+                                                                      std::optional<std::uint32_t> limit,
+                                                                      std::stop_token stop) {
+    go_on();
+    auto saved = TRY(backend_conversations(user, limit, std::move(stop)));
+    std::vector<HistoryConversation> all = unfiled_conversations(user);
     std::ranges::move(saved, std::back_inserter(all));
     return all;
+}
+
+Result<HistoryChanges> HistoryWriter::changes(const UserSession& user,
+                                              const std::optional<std::string>& since, std::stop_token stop) {
+    HistoryChanges changes = TRY(backend_history_changes(user, since, std::move(stop)));
+    for (const std::string& deleted : changes.deleted)
+        forget([&](const Unfiled& unfiled) { return unfiled.is_refused && unfiled.is_in(deleted); });
+    std::ranges::move(unfiled_conversations(user), std::back_inserter(changes.conversations));
+    return changes;
 }
 
 Result<> HistoryWriter::delete_conversation(const UserSession& user, const std::string& conversation,
                                             std::stop_token stop) {
     const std::string id = present_id(conversation);
     if (is_known_to_backend(id)) TRY(backend_delete_conversation(user, id, std::move(stop)));
-    const std::lock_guard held(lock_);
-    if (std::erase_if(waiting_, [&](const Unfiled& unfiled) { return unfiled.is_in(id); }) > 0) save();
-    filed_.notify_all();
+    forget([&](const Unfiled& unfiled) { return unfiled.is_in(id); });
     return {};
+}
+
+void HistoryWriter::forget(const std::function<bool(const Unfiled&)>& is_meant) {
+    const std::lock_guard held(lock_);
+    if (std::erase_if(waiting_, is_meant) > 0) save();
+    filed_.notify_all();
 }
 
 } // namespace zizo

@@ -9,6 +9,7 @@
 #include "chat/turn.h"
 #include "platform/events.h"
 
+#include <array>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
@@ -22,8 +23,9 @@
 namespace zizo {
 
 // Brings what runs and the user's own model have answered into the history of him who asked, and knows until
-// then what was said. Question and answer stay on the disk until the history has them: while it refuses,
-// while he is signed out, and over the end of the program. From any thread.
+// then what was said. Question and answer stay on the disk until the history has them: while it is away,
+// while he is signed out, and over the end of the program. What it refuses stays there until he deletes its
+// chat, and is tried once more at each start. From any thread.
 //
 // Nobody waits for that: a conversation that the history doesn't have yet goes by an id of ours. When it gets
 // its own, when_moved() and the pages ("conversation-moved") hear of it.
@@ -39,10 +41,10 @@ public:
     void go_on(); // with what the last time has left
 
     void file(const UserSession& user, AgentLogRequest answer);
-    // A turn of an open conversation, which goes on where this one is. Returns that; none: the history
-    // refuses it for good. A new conversation may have its own id within the given time.
-    std::optional<std::string> file_turn(OpenConversation& open, const OpenConversation::Turn& turn,
-                                         AgentLogRequest answer, Milliseconds patience = {});
+    // A turn of an open conversation, which goes on where this one is. Returns that. A new conversation may
+    // have its own id within the given time.
+    std::string file_turn(OpenConversation& open, const OpenConversation::Turn& turn, AgentLogRequest answer,
+                          Milliseconds patience = {});
     ChatReply reply_with(OpenConversation& open, const OpenConversation::Turn& turn, AgentLogRequest answer);
     // A turn that the backend's model answers, and files. It can only go on where the history has the
     // conversation, so it waits for that until the first answer is five seconds old.
@@ -61,6 +63,8 @@ public:
     // As the backend's functions, with what isn't filed yet.
     Result<std::vector<HistoryConversation>>
     conversations(const UserSession& user, std::optional<std::uint32_t> limit, std::stop_token stop);
+    Result<HistoryChanges> changes(const UserSession& user, const std::optional<std::string>& since,
+                                   std::stop_token stop);
     Result<std::vector<HistoryMessage>> messages(const UserSession& user, const std::string& conversation,
                                                  std::optional<std::uint32_t> limit, std::stop_token stop);
     Result<> delete_conversation(const UserSession& user, const std::string& conversation,
@@ -72,24 +76,31 @@ private:
         std::string id, user;   // no user: nobody had signed in yet
         AgentLogRequest answer; // its conversation may be one of ours
         std::int64_t said_at_ms = 0;
+        bool is_refused = false; // later ones don't wait for it
 
         bool is_in(const std::string& conversation) const { return answer.conversation_id == conversation; }
+        std::array<HistoryMessage, 2> messages() const;
         static constexpr auto fields() {
             return record(field("id", &Unfiled::id), field("user", &Unfiled::user),
                           field("answer", &Unfiled::answer),
-                          field("said_at_ms", &Unfiled::said_at_ms).or_default());
+                          field("said_at_ms", &Unfiled::said_at_ms).or_default(),
+                          field("is_refused", &Unfiled::is_refused).or_default());
         }
     };
     // In the calling thread, until the history has it or refuses it for good.
     void write(const std::string& id, UserSession user, bool may_be_there, std::stop_token stop);
     // After the earlier ones of the same conversation. None: that was deleted, or the program ends.
     std::optional<AgentLogRequest> next_try(const std::string& id, const std::stop_token& stop) const;
-    void is_done(const std::string& id, const std::string& tried_in, const std::optional<std::string>& place);
-    // Within that time of its first answer the history's, then ours; none where it gets none.
-    std::optional<std::string> id_within(Milliseconds patience, const std::string& conversation,
-                                         const std::stop_token& stop);
+    void is_done(const std::string& id, const std::string& tried_in, const std::string& place);
+    void is_refused(const std::string& id);
+    void forget(const std::function<bool(const Unfiled&)>& is_meant);
+    // Within that time of its first answer the history's, then ours.
+    std::string id_within(Milliseconds patience, const std::string& conversation,
+                          const std::stop_token& stop);
     void moves(std::unique_lock<std::mutex> held, const std::string& earlier, const std::string& now);
     std::string id_of(const std::string& conversation) const; // with the lock held
+    std::vector<Unfiled> unfiled_in(const UserSession& user, const std::string& conversation) const;
+    std::vector<HistoryConversation> unfiled_conversations(const UserSession& user) const;
     void save();
 
     BackendClient& client_;

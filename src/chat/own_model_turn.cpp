@@ -46,8 +46,7 @@ Result<ChatReply> send_chat_to_own_model(OwnModel& model, Events& events, Histor
 
     ChatReply reply = history.reply_with(
         open, turn, {.conversation_id = turn.conversation, .task = message.text, .result = answer});
-    if (!reply.conversation_id) reply.conversation_id = turn.conversation;
-    if (reply.conversation_id) open.go_on_in(turn, *reply.conversation_id);
+    open.go_on_in(turn, *reply.conversation_id);
     return reply;
 }
 

@@ -31,7 +31,7 @@ protected:
                     messages.push_back({{"id", ""},
                                         {"role", role},
                                         {"content", role == std::string("user") ? task : "Did it"},
-                                        {"created_at", ""}});
+                                        {"created_at", "2999"}});
             return ScriptedBackend::reply(write_json({{"messages", messages}}));
         });
     }
@@ -53,13 +53,13 @@ protected:
     }
     std::string kept() const { return read_file(backend.folder() / "unfiled.json").value_or(""); }
 
-    ScriptedBackend backend;
     RecordedEvents events;
     HurriedClock clock;
     mutable std::mutex lock;
     std::vector<std::string> tasks; // "Bearer hers: Sort"
     std::atomic<int> next_status = 200;
     std::atomic<bool> arrives_nevertheless = false;
+    ScriptedBackend backend; // goes first: it may still be answering out of the others
 };
 
 TEST_F(AnAnswer, IsFiledOnceThoughTheHistoryRefusesItOrOnlySeemsTo) {
@@ -195,14 +195,52 @@ TEST_F(AnAnswer, HoldsUpOnlyAMessageInANewChatAndForAMoment) {
     EXPECT_THAT(places, ElementsAre("null", "null", R"("c5")"));
 }
 
-TEST_F(AnAnswer, IsGivenUpWhereItsHistoryWillNeverTakeIt) {
+TEST_F(AnAnswer, StaysInItsChatWhereTheHistoryRefusesItAndHoldsUpNoLaterOne) {
+    backend.on("POST /api/agent/log", [&](const ServedRequest& request) {
+        return request.body.contains("Sort") ? ScriptedBackend::reply("{}", 413) : take(request);
+    });
+    const auto said_in = [&](HistoryWriter& history, const std::string& chat) {
+        std::vector<std::string> said;
+        for (const HistoryMessage& message : history.said_in(backend.user(), chat, 10, {}))
+            said.push_back(message.content);
+        return said;
+    };
+    {
+        backend.on("GET /api/history/changes", R"({"now":"1"})");
+        Workers workers;
+        HistoryWriter history(backend.client, events, workers, backend.folder(), clock);
+        OpenConversation open;
+        const auto answer = [&](const char* task) {
+            return history.file_turn(open, open.begin_turn(backend.user()),
+                                     {.task = task, .result = "Did it"}, 10s);
+        };
+        const std::string chat = answer("Sort");
+        EXPECT_EQ(history.changes(backend.user(), "0", {})->conversations.at(0).id, chat);
+        EXPECT_EQ(answer("Print"), "c1");
+        EXPECT_THAT(said_in(history, chat), ElementsAre("Sort", "Did it", "Print", "Did it"));
+        workers.finish(10s);
+    }
+    backend.on("GET /api/history/changes", R"({"now":"2","deleted":["c1"]})");
     Workers workers;
     HistoryWriter history(backend.client, events, workers, backend.folder(), clock);
-    next_status = 400;
-    history.file(backend.user(), {.task = "Sort", .result = "Did it"});
-    ASSERT_TRUE(eventually([&] { return kept() == "[]"; }));
+    EXPECT_THAT(said_in(history, "c1"), ElementsAre("Sort", "Did it", "Print", "Did it"));
+    ASSERT_TRUE(history.changes(backend.user(), "1", {}));
+    EXPECT_EQ(kept(), "[]");
     workers.finish(10s);
-    EXPECT_THAT(filed(), IsEmpty());
+}
+
+TEST_F(AnAnswer, BeginsANewChatWhereItsOwnIsGone) {
+    backend.on("POST /api/agent/log", [&](const ServedRequest& request) {
+        const bool is_gone = parse_json(request.body)->at("conversationId").is_string();
+        return is_gone ? ScriptedBackend::reply("{}", 404) : take(request);
+    });
+    Workers workers;
+    HistoryWriter history(backend.client, events, workers, backend.folder(), clock);
+    history.file(backend.user(), {.conversation_id = "c0", .task = "Sort", .result = "Did it"});
+    EXPECT_TRUE(eventually([&] { return kept() == "[]"; }));
+    workers.finish(10s);
+    EXPECT_THAT(filed(), ElementsAre("Sort"));
+    EXPECT_EQ(history.present_id("c0"), "c1");
 }
 
 TEST_F(AnAnswer, IsForgottenWithItsChat) {

@@ -26,7 +26,7 @@ ChatReply answer_of_run(const RunServices& services, OpenConversation& open,
                                                   {.task = all_that_was_asked(task, end.ledger),
                                                    .result = std::move(end.text),
                                                    .status = status_in_history(end.kind)});
-    if (reply.conversation_id) services.past_tasks.was_filed(end.mandate, *reply.conversation_id);
+    services.past_tasks.was_filed(end.mandate, *reply.conversation_id);
     return reply;
 }
 
@@ -38,15 +38,13 @@ std::unexpected<Failure> failure_of_run(const RunServices& services, OpenConvers
                          .kind = "error",
                          .message = end.text,
                          .end = end.kind == RunEnd::Kind::cancelled ? Ending::stopped : Ending::failed});
-    const auto conversation =
+    const std::string conversation =
         services.history.file_turn(open, turn,
                                    {.task = all_that_was_asked(task, end.ledger),
                                     .result = "⚠️ " + std::string(first_characters(end.text, 600)),
                                     .status = status_in_history(end.kind)});
-    if (conversation) {
-        services.past_tasks.was_filed(end.mandate, *conversation);
-        services.history.tell_pages(source, *conversation); // a failure doesn't name it
-    }
+    services.past_tasks.was_filed(end.mandate, conversation);
+    services.history.tell_pages(source, conversation); // a failure doesn't name it
     return fail(std::move(end.text));
 }
 
