@@ -68,6 +68,11 @@ struct DesktopState : RunWindows {
     WindowId writes_in_cell = 0; // which would forget the text without the keyboard
     WindowId may_open_cell = 0;  // by its last action there; likewise it would close
 
+    // A dialog, by its last action. What was pressed lights up at once, and what was written shows or closes
+    // its suggestions; the dialog itself closes later.
+    enum class Answered { nothing, by_press, by_text };
+    Answered answered = Answered::nothing;
+
     std::string told_selection{}; // of the user's: the next text may replace it
     std::string told_line{};      // that he has begun in a terminal: likewise go behind it
 

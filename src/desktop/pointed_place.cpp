@@ -81,4 +81,16 @@ bool still_lies_there(const Pixels& seen, const Pixels& now, Point place) {
            !are_dimmed(part_around(seen, place, surroundings), part_around(now, place, surroundings));
 }
 
+bool shows_other_shapes(const Pixels& before, const Pixels& after) {
+    constexpr std::int32_t line_height = 16;
+    const Size size = after.size(), line{size.width, line_height};
+    if (before.size() != size) return true;
+    for (Point place{size.width / 2, line_height / 2}; place.y < size.height; place.y += line_height) {
+        const Pixels then = part_around(before, place, line), now = part_around(after, place, line);
+        if (shows_something_else(then, now) && shows_something_else(shapes_in(then), shapes_in(now)))
+            return true;
+    }
+    return false;
+}
+
 } // namespace zizo

@@ -9,4 +9,7 @@ namespace zizo {
 // lets buttons be pressed that were grey before.
 bool still_lies_there(const Pixels& seen, const Pixels& now, Point place);
 
+// Whether there is more to see than other colours, as those of a button that was pressed.
+bool shows_other_shapes(const Pixels& before, const Pixels& after);
+
 } // namespace zizo

@@ -28,7 +28,7 @@ Result<Point> map_normalized_point(std::optional<double> x, std::optional<double
 
 std::optional<Screenshot> capture_after_settle(ScreenCapture& capture, Milliseconds settle,
                                                std::stop_token stop, Clock& clock,
-                                               const std::function<bool(const Picture&)>& shows_effect) {
+                                               const std::function<bool(const Screenshot&)>& shows_effect) {
     constexpr Milliseconds first_look = 150ms, between_looks = 180ms;
     const auto start = clock.steady_now();
     if (!clock.sleep(std::min(settle, first_look), stop)) return {};
@@ -36,8 +36,9 @@ std::optional<Screenshot> capture_after_settle(ScreenCapture& capture, Milliseco
     while (screenshot && clock.steady_now() - start + between_looks < settle) {
         if (!clock.sleep(between_looks, stop)) return {};
         const auto before = std::exchange(screenshot, capture.capture_screen());
+        // A window may close before those of a picture are listed, so what the earlier one shows counts.
         if (screenshot && !screen_changed(before->picture->signature, screenshot->picture->signature) &&
-            (!shows_effect || shows_effect(*screenshot->picture)))
+            (!shows_effect || shows_effect(*before)))
             break;
     }
     return screenshot ? std::optional(std::move(*screenshot)) : std::nullopt;

@@ -18,9 +18,10 @@ Result<Point> map_normalized_point(std::optional<double> x, std::optional<double
 // Waits until the screen no longer changes, for so long at most, and takes the picture for the model. A busy
 // program looks at rest before it has begun: so it also waits until the picture shows an effect, where
 // somebody can tell. None when the screen can't be pictured or the stop came.
-std::optional<Screenshot> capture_after_settle(ScreenCapture& capture, Milliseconds settle,
-                                               std::stop_token stop = {}, Clock& clock = system_clock(),
-                                               const std::function<bool(const Picture&)>& shows_effect = {});
+std::optional<Screenshot>
+capture_after_settle(ScreenCapture& capture, Milliseconds settle, std::stop_token stop = {},
+                     Clock& clock = system_clock(),
+                     const std::function<bool(const Screenshot&)>& shows_effect = {});
 
 // A picture as a part of the conversation with the model. From a data URL only when it is a PNG or a JPEG.
 Json inline_data(const Picture& picture);

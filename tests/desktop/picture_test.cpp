@@ -161,6 +161,10 @@ TEST(Picture, shows_the_same_button_in_other_colours) {
     EXPECT_FALSE(stays({}, list({.background = 0x3070c0, .ink = 0xffffff, .word = 2})));
     EXPECT_FALSE(stays({}, list({}, true))) << "it can't be clicked through the sheet";
     EXPECT_FALSE(stays({.word = 0}, list({.background = 0x3070c0, .word = 0}))) << "nothing tells it";
+
+    EXPECT_FALSE(shows_other_shapes(list({}), list({.background = 0xc0c0c0}))) << "pressed";
+    EXPECT_TRUE(shows_other_shapes(list({}), list({.background = 0xc0c0c0, .word = 2})));
+    EXPECT_TRUE(shows_other_shapes(list({.word = 0}), list({}))) << "a word more";
 }
 
 TEST(Picture, is_light_or_dark_as_people_see_it) {

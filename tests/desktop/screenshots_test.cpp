@@ -54,8 +54,9 @@ TEST(Screenshots, wait_until_the_screen_has_come_to_rest) {
         PretendedWindows windows;
         ScreenCapture capture(screen, windows);
         SleepersClock clock;
-        std::function<bool(const Picture&)> shows_effect;
-        if (expected.awaits_white) shows_effect = [](const Picture& now) { return is_light(now.pixels); };
+        std::function<bool(const Screenshot&)> shows_effect;
+        if (expected.awaits_white)
+            shows_effect = [](const Screenshot& now) { return is_light(now.picture->pixels); };
         const auto picture = capture_after_settle(capture, expected.settle, {}, clock, shows_effect);
         EXPECT_EQ(picture ? std::optional(picture->shows) : std::nullopt,
                   expected.has_picture ? std::optional(Rect{-640, 0, 640, 480}) : std::nullopt)

@@ -28,8 +28,9 @@ protected:
         backend.on("POST /api/auth/google", R"({"success":true,"sessionToken":"token",)" + user + "}");
         backend.on("GET /api/auth/me", R"({"success":true,)" + user + "}");
         backend.on("POST /api/agent/step", [this](const ServedRequest& request) {
+            const Json next = next_part(parse_json(request.body).value());
             return ScriptedBackend::reply(
-                write_json({{"parts", {next_part(parse_json(request.body).value())}}}));
+                write_json({{"parts", next.is_array() ? next : Json::array({next})}}));
         });
         program.emplace(RunningProgram::Options{
             .environment = environment, .backend_port = backend.port(), .home = &home});
@@ -191,6 +192,30 @@ TEST_F(AgentOnTheDesktop, ClicksIntoTheWindowThatIsMeantWhereAnotherOneOfItsProg
     EXPECT_EQ(read_file(home / "behind.txt"), "Dear Ann,Bob") << feed();
     EXPECT_EQ(read_file(home / "front.txt"), "Dear Ann,") << feed();
 }
+
+struct Answer {
+    std::string way;
+    std::vector<Json> calls;
+};
+
+class AgentInADialog : public AgentOnTheDesktop, public testing::WithParamInterface<Answer> {};
+
+TEST_P(AgentInADialog, WritesOnInTheLetterWhenThatIsSaved) {
+    const OpenProgram dialog({"/usr/bin/python3", TEST_PROGRAMS "/slow_save.py", home / "letter"}, "Save As");
+    Json reply = GetParam().calls;
+    reply.push_back(call("type_text", {{"text", "Dear Ann"}}));
+    start("write", {reply}, dialog.window());
+    EXPECT_EQ(answer("write"), "All is done.");
+    EXPECT_TRUE(eventually([&] { return read_file(home / "letter") == "Dear Ann"; })) << feed();
+}
+
+const Json types_name = call("type_text", {{"text", "plan"}});
+INSTANTIATE_TEST_SUITE_P(
+    , AgentInADialog,
+    testing::Values(Answer{"by_key", {types_name, call("press_key", {{"keys", "enter"}})}},
+                    Answer{"by_line", {call("type_text", {{"text", "plan\n"}})}},
+                    Answer{"by_button", {types_name, call("click_element", {{"name", "Save"}})}}),
+    [](const auto& info) { return info.param.way; });
 
 TEST_F(AgentOnTheDesktop, LetsOneRunTypeAfterTheOther) {
     const OrderForm form(home);

@@ -56,6 +56,10 @@ bool points_at_something_else(const ToolCall& call, const std::shared_ptr<const 
     return !still_lies_there(seen->pixels, now->pixels, {pixel(*x, size.width), pixel(*y, size.height)});
 }
 
+bool show_the_same_windows(const Screenshot& one, const Screenshot& other) {
+    return std::ranges::is_permutation(one.windows, other.windows, {}, &SeenWindow::id, &SeenWindow::id);
+}
+
 // The calls of one reply. Several actions on the desktop can come together; then only the last one is
 // followed by a picture, and what builds on a failed or unseen one is skipped.
 class Calls {
@@ -145,17 +149,17 @@ private:
         // A sub-agent has heard of the tools of the desktop, but the user sees no banner for it.
         if (!tool || (is_on_desktop(call) && !run_.has_tool(call.name)))
             return tool_error("Unknown tool: " + call.name);
-        before_ = nullptr;
+        before_ = {};
+        run_.desktop.answered = DesktopState::Answered::nothing;
         const auto begin = [&] {
             run_.ledger.under_way = call.label();
             run_.write_checkpoint("running");
         };
         const auto look_beforehand = [&]() -> Result<> {
-            if (auto screenshot = services_.capture.capture_screen())
-                before_ = std::move(screenshot->picture);
+            before_ = services_.capture.capture_screen().value_or(Screenshot());
             document_before_ = own_document();
             const bool is_as_seen =
-                !has_acted_ || !points_at_something_else(call, run_.desktop.picture.picture, before_);
+                !has_acted_ || !points_at_something_else(call, run_.desktop.picture.picture, before_.picture);
             has_acted_ = true;
             return is_as_seen ? Result<>() : fail(notes::moved_away, notes::point_again);
         };
@@ -190,13 +194,14 @@ private:
         outcome.screenshot = look(Milliseconds(*settle), effect_of(outcome, call.name == "type_text"));
         if (!outcome.screenshot) return;
         const Picture& now = *outcome.screenshot->picture;
+        const auto& before = before_.picture;
         // A save may only write the file or take away the star, and our own window may lie over that.
-        if (!outcome.changed && before_ && own_document() != document_before_) outcome.changed = true;
+        if (!outcome.changed && before && own_document() != document_before_) outcome.changed = true;
         const bool shows_nothing =
-            before_ && !outcome.changed && !shows_something_else(before_->pixels, now.pixels);
+            before && !outcome.changed && !shows_something_else(before->pixels, now.pixels);
         if (shows_nothing)
             outcome.changed = false;
-        else if (before_ && !outcome.changed && screen_changed(before_->signature, now.signature))
+        else if (before && !outcome.changed && screen_changed(before->signature, now.signature))
             outcome.changed = true;
         if (shows_nothing && outcome.data.is_object())
             outcome.data["verification"] = notes::unchanged_screenshot;
@@ -211,11 +216,16 @@ private:
 
     // That the picture after a call shows it. A button lights up long before the window that it opens is
     // there, while of a typed text there may be no more to see than a word. None: the tool has seen it.
-    std::function<bool(const Picture&)> effect_of(const ToolOutcome& outcome, bool may_be_small) const {
-        if (!before_ || outcome.changed) return {};
-        return [this, may_be_small](const Picture& now) {
-            return may_be_small ? shows_something_else(before_->pixels, now.pixels)
-                                : screen_changed(before_->signature, now.signature);
+    std::function<bool(const Screenshot&)> effect_of(const ToolOutcome& outcome, bool may_be_small) const {
+        if (!before_.picture || outcome.changed) return {};
+        return [this, may_be_small](const Screenshot& shown) {
+            using enum DesktopState::Answered;
+            const Picture &before = *before_.picture, &now = *shown.picture;
+            const auto answered = run_.desktop.answered;
+            if (answered == by_text) return !show_the_same_windows(before_, shown);
+            if (answered == by_press) return shows_other_shapes(before.pixels, now.pixels);
+            return may_be_small ? shows_something_else(before.pixels, now.pixels)
+                                : screen_changed(before.signature, now.signature);
         };
     }
 
@@ -228,7 +238,7 @@ private:
     }
 
     std::optional<Screenshot> look(Milliseconds settle,
-                                   const std::function<bool(const Picture&)>& shows_effect = {}) const {
+                                   const std::function<bool(const Screenshot&)>& shows_effect = {}) const {
         return capture_after_settle(services_.capture, settle, run_.stop, services_.clock, shows_effect);
     }
 
@@ -378,7 +388,7 @@ private:
                              .gained = &run_.own_tools,
                              .needs_a_yes = &run_.needs_a_yes};
 
-    std::shared_ptr<const Picture> before_; // the present call
+    Screenshot before_; // the present call; without a picture where none could be taken
     std::pair<std::string, FileIdentity> document_before_;
     std::vector<Json> answers_;
     std::size_t last_answer_ = 0;

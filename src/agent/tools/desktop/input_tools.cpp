@@ -20,6 +20,16 @@ Result<Point> point_meant(const ToolCallContext& context, const ToolArguments& a
     return map_normalized_point(arguments.number("x"), arguments.number("y"), context.desktop.picture);
 }
 
+bool is_button_of_dialog(const AgentDesktop& desktop, const ToolCallContext& context, WindowId window,
+                         Point place) {
+    if (desktop.windows.describe(window).owner == 0) return false;
+    const auto buttons = desktop.accessibility.descendants(
+        window, {.types = {ControlType::button}, .hidden_too = false, .limit = 1s}, context.stop);
+    return std::ranges::any_of(
+        buttons.value_or(std::vector<AccessibleNode>()),
+        [&](const AccessibleNode& button) { return !button.can_toggle && button.box.contains(place); });
+}
+
 // Returns where.
 Result<Point> click_there(const AgentDesktop& desktop, const ToolCallContext& context,
                           const ToolArguments& arguments, MouseButton button, int times) {
@@ -29,6 +39,8 @@ Result<Point> click_there(const AgentDesktop& desktop, const ToolCallContext& co
     TRY(desktop.check_answer(context, window, [&]() -> Result<std::string> {
         return desktop.accessibility.elements_in(window, {&place, 1}, 1s, context.stop).front().name;
     }));
+    if (is_button_of_dialog(desktop, context, window, place))
+        context.desktop.answered = DesktopState::Answered::by_press;
     const auto way = TRY(desktop.allow_point(context, place));
     desktop.window_of(context).note_click(place);
     TRY(desktop.input.move_pointer(place));
@@ -191,6 +203,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     if (!how) return fail("typing task failed: " + how.error().sentence);
     if (may_open_cell && desktop.keyboard.types_into_cell(window, context.stop))
         context.desktop.writes_in_cell = window.id;
+    if (window.owner != 0 && text.ends_with('\n')) context.desktop.answered = DesktopState::Answered::by_text;
 
     const std::size_t count = count_characters(text);
     const std::string note_on_focus = focus.note ? fmt::format(" ({})", *focus.note) : "";
@@ -217,9 +230,10 @@ bool is_for_desktop(const std::string& combo) {
 // "alt+f2", "super", "ctrl+alt+t"
 bool may_open_launcher(const std::string& combo) { return is_for_desktop(combo) && !combo.contains("tab"); }
 
+bool is_enter(const std::string& combo) { return combo == "enter" || combo == "return"; }
+
 bool closes_launcher(const std::string& combo) {
-    constexpr std::string_view keys[] = {"enter", "return", "escape", "esc"};
-    return is_one_of(combo, keys);
+    return is_enter(combo) || combo == "escape" || combo == "esc";
 }
 
 bool leaves_cell(const std::string& combo) { return closes_launcher(combo) || combo == "tab"; }
@@ -250,6 +264,9 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     if (std::ranges::none_of(lower_combos, leaves_cell)) run.writes_in_cell = cell;
     if (last == "f2") run.may_open_cell = window;
     run.went_through_desktop |= std::ranges::any_of(lower_combos, is_for_desktop);
+    using enum DesktopState::Answered;
+    if (focus.window.owner != 0 && is_enter(last))
+        run.answered = desktop.windows.has_suggestions(window) ? by_text : by_press;
     std::optional<AgentDesktop::Focus> meant = TRY(desktop.keep_keyboard(context, focus));
     TRY(desktop.keyboard.press_keys(combos, context.stop, [&](const std::string& combo) -> Result<Addressee> {
         if (!meant) { // the last one may have brought another window to the front
