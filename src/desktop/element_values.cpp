@@ -120,7 +120,8 @@ Result<Elements::Done> Elements::replace_value(const FoundElement& field, std::s
     // Many programs only notice a text that comes by keys, and leave their "OK" disabled without them.
     // Of a time or a number with its unit they hear when somebody leaves the field.
     const bool is_heard_by_keys =
-        field.node.type == ControlType::edit || (field.node.type == ControlType::spinner && !number_in(text));
+        field.node.type == ControlType::edit ||
+        (field.node.type == ControlType::spinner && (field.node.in_page || !number_in(text)));
     if (field.node.has_value && !(is_heard_by_keys && field.record.clickable()))
         if (const auto done = TRY(have_program_set(field, text))) return *done;
     const FoundElement shown = TRY(lay_open(field));
@@ -151,7 +152,8 @@ Result<Elements::Done> Elements::tell_field(const FoundElement& field, const Fou
     // Of a password only the number of its characters is to be seen.
     const std::size_t length = count_characters(text);
     const auto holds_it = [&](const AccessibleNode& node) {
-        return node.value == text || (node.dots > 0 && node.dots == length);
+        return node.value == text || (node.dots > 0 && node.dots == length) ||
+               (node.type == ControlType::spinner && is_same_value(node.value, text));
     };
     const auto is_completed = [&](const AccessibleNode& node) {
         return how == by_keys && !text.empty() && node.value != text && node.value.starts_with(text);

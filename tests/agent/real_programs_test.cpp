@@ -430,6 +430,7 @@ TEST(Chromium, TakesADateAndTellsNothingOfItsDialogsForFiles) {
     EXPECT_THAT(agent.fill("Departure", "2027-01-05"), HasSubstr(R"(now \"2027-01-05\")"));
     EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Journey: 2027-01-05"); }))
         << browser.title();
+    EXPECT_THAT(agent.fill("Day Departure", "06"), HasSubstr("value set")) << "though it holds 6";
 
     agent.use("click", "Ticket: No file chosen");
     EXPECT_TRUE(eventually([&] { return agent.call("find_elements").contains("No controls exposed"); }))
