@@ -981,9 +981,12 @@ TEST_F(AnAgentsRun, ActsOnTheDesktopOnlyWhenNobodyElseDoes) {
 TEST_F(AnAgentsRun, HasSavedWhatItsWindowShowsWhenTheFileWasWritten) {
     const fs::path table = agent.home / "Documents/prices.ods";
     ASSERT_TRUE(replace_file(table, "tea"));
-    const std::ifstream kept_open(table);
-    agent.windows.windows = {{.id = 7, .title = "prices.ods - Calc", .process = std::uint32_t(getpid())}};
-    for (const std::size_t requests : {2, 3}) {
+    std::ifstream kept_open(table);
+    for (const auto& [title, requests] : {std::pair("prices.ods - Calc", 2u),
+                                          {"prices.ods - Calc", 3u},
+                                          {"prices.ods (~/Documents) - Text Editor", 2u}}) {
+        if (std::string_view(title).contains('~')) kept_open.close();
+        agent.windows.windows = {{.id = 7, .title = title, .process = std::uint32_t(getpid())}};
         const std::size_t before = model.requests().size();
         agent.tools.add("press_key", [&](const ToolCallContext&, const ToolArguments&) {
             if (requests == 2) std::ofstream(table) << "tea, 3";

@@ -1,7 +1,9 @@
 #include "agent/run/calls/open_editors.h"
 
 #include "agent/safety/call_reading.h"
+#include "agent/state/paths.h"
 #include "base/file_names.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "platform/folders.h"
 #include "platform/open_files.h"
@@ -51,6 +53,13 @@ bool shows_changes(std::string_view title, const fs::path& file) {
     });
 }
 
+// "letter.txt (~/Documents) - Text Editor"
+fs::path path_in_title(std::string_view title) {
+    static const RegularExpression name_and_folder(R"(^(.+) \(([~/].*)\) - )");
+    const auto told = name_and_folder.find(title);
+    return told ? resolve_agent_path(fmt::format("{}/{}", *told->groups[2], *told->groups[1])) : fs::path();
+}
+
 } // namespace
 
 std::optional<std::string> editor_with_changes_in(const fs::path& file,
@@ -77,7 +86,9 @@ std::optional<std::string> note_of_unsaved_changes(const ToolCall& call) {
 }
 
 FileIdentity document_open_in(const DesktopWindow& window) {
-    for (const fs::path& file : open_files_of(window.process))
+    auto files = open_files_of(window.process);
+    files.push_back(path_in_title(window.title));
+    for (const fs::path& file : files)
         if (window.title.contains(file.filename().string()) && leads_to_file(file))
             return identity_of(file, LastLink::is_followed);
     return {};

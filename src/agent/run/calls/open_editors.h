@@ -21,7 +21,7 @@ std::optional<std::string> editor_with_changes_in(const std::filesystem::path& f
 std::optional<std::string> note_of_unsaved_changes(const ToolCall& call);
 
 // Of the file that the window shows by its title, as it lies on the disk. None where its program doesn't keep
-// it open.
+// it open and the title doesn't tell its folder.
 FileIdentity document_open_in(const DesktopWindow& window);
 
 } // namespace zizo
