@@ -62,8 +62,13 @@ ProcessSpec shell_command_line(ShellKind shell, std::string_view command) {
                                      {"GIT_PAGER", "cat"}},
                      .whole_environment = login_environment(),
                      .noted_in = notes_of_commands()};
-    spec.arguments = shell == ShellKind::pwsh ? powershell_arguments(pwsh_path().value_or("pwsh"), command)
-                                              : std::vector<std::string>{"bash", "-c", std::string(command)};
+    if (shell == ShellKind::pwsh) {
+        spec.arguments = powershell_arguments(pwsh_path().value_or("pwsh"), command);
+    } else {
+        spec.arguments = {"bash", "-c",
+                          fmt::format("export -n {0}; eval \"${0}\"$'\\n\\nexit'", line_variable)};
+        spec.environment[line_variable] = command;
+    }
     return spec;
 }
 

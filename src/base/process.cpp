@@ -445,11 +445,18 @@ Result<FinishedProcess> run_process(const ProcessSpec& spec, const RunLimits& li
         finished.exit_code = child.exit_code().value();
     } else {
         finished.end = exchange.was_stopped ? FinishedProcess::End::stopped : FinishedProcess::End::timed_out;
-        child.end_tree(limits.patience);
+        if (limits.goes_on && limits.goes_on(child.id())) {
+            finished.end = FinishedProcess::End::left_running;
+            child.let_go();
+        } else {
+            child.end_tree(limits.patience);
+        }
     }
     state.input.close();
     // Both are read all the while, so only an end of the output leaves the other one something to wait for.
-    if (exchange.carry_on_until([&] { return exchange.output.ended(); }, time_after(limits.output_grace)))
+    const bool is_over = finished.end != FinishedProcess::End::left_running;
+    if (is_over &&
+        exchange.carry_on_until([&] { return exchange.output.ended(); }, time_after(limits.output_grace)))
         exchange.carry_on_until([&] { return exchange.error.ended(); }, time_after(limits.error_grace));
     finished.output_held_open = !exchange.output.ended() && !exchange.was_stopped;
     finished.output = exchange.output.take();

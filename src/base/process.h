@@ -6,6 +6,7 @@
 #include <sys/types.h>
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -39,7 +40,7 @@ struct BoundedOutput {
 };
 
 struct FinishedProcess {
-    enum class End { exited, timed_out, stopped };
+    enum class End { exited, timed_out, stopped, left_running };
     End end = End::exited;
     int exit_code = 0; // a death by signal is 128 and its number, never 0
     BoundedOutput output, error;
@@ -56,6 +57,8 @@ struct RunLimits {
     Milliseconds output_grace = 3s, error_grace = 500ms;
     // On time-out and stop it is asked to end first, and gets so long to tidy up: git leaves its locks else.
     Milliseconds patience = Milliseconds::zero();
+    // Asked then with the program's number: whether it lives on without us.
+    std::function<bool(pid_t)> goes_on = {};
 };
 
 // Runs a program to its end. On time-out and stop it ends with everything that it started.

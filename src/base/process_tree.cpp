@@ -138,10 +138,9 @@ bool has_open(pid_t id, const std::set<std::string>& sockets) {
 
 // As it would be typed, but for quotes.
 std::string command_of(pid_t id) {
+    if (auto line = variable_of(environment_of(id), line_variable)) return std::move(*line);
     std::string command = read_file(fmt::format("/proc/{}/cmdline", id)).value_or("");
     std::ranges::replace(command, '\0', ' ');
-    constexpr std::string_view shell = "bash -c ";
-    if (command.starts_with(shell)) command.erase(0, shell.size());
     return command.substr(0, command.find_last_not_of(' ') + 1);
 }
 

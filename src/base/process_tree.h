@@ -37,6 +37,10 @@ bool process_tree_listens(pid_t root, std::string_view mark);
 
 std::set<pid_t> processes_with_children(); // that still run
 
+// A shell gets its line in this one: among its arguments `pkill -f` would find there what it is to end, and
+// other users could read it.
+inline constexpr const char* line_variable = "ZIZO_LINE";
+
 // What runs of the trees that were started with this variable in their environment: also when the process
 // that we started has long ended, and has left another one behind.
 struct RunningTree {

@@ -23,7 +23,10 @@ struct Commands : testing::Test {
     GuardSettings settings{home / "settings"};
     ToolCalls agent;
 
-    Commands() { add_command_tool(agent.tools, settings); }
+    Commands() {
+        add_command_tool(agent.tools, settings, [this] { return std::set<pid_t>{editor()}; });
+    }
+    pid_t editor() const { return std::stoi(read_file(home / "editor").value_or("0")); } // shows a window
     ToolOutcome run(Json arguments) { return agent.call("run_command", std::move(arguments)); }
     ToolOutcome run(const char* command) { return run(Json{{"command", command}}); }
     std::string error_of(Json arguments) { return run(std::move(arguments)).data.value("error", ""); }
@@ -208,6 +211,19 @@ TEST_F(Commands, EndAfterTheirTimeWithEverythingTheyStarted) {
     EXPECT_THAT(outcome.data["note"].get<std::string>(), HasSubstr("ended after 1s with its process tree"));
     const pid_t child = std::stoi(read_file(home / "child").value_or("0"));
     EXPECT_TRUE(child > 0 && !is_running(child));
+}
+
+TEST_F(Commands, LiveOnWhereTheyShowAWindow) {
+    const ToolOutcome outcome =
+        run({{"command", "echo $$ > editor; exec sleep 1000"}, {"timeout_seconds", 2}, {"cwd", "~"}});
+    EXPECT_EQ(outcome.data["ok"], true);
+    EXPECT_TRUE(is_running(editor())) << "the user may be at work there";
+    ::kill(editor(), SIGKILL);
+}
+
+// Whoever types the line in a terminal doesn't end that by it.
+TEST_F(Commands, AreNotFoundByWhatTheyLookFor) {
+    EXPECT_EQ(run("pkill -f no-such-server-8791; echo no-such-server-8791").text, "no-such-server-8791");
 }
 
 TEST_F(Commands, EndWhenTheUserStopsTheRun) {

@@ -1,6 +1,7 @@
 #include "agent/tools/commands/exit_codes.h"
 
 #include "agent/safety/commands/programs.h"
+#include "base/process_tree.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -100,17 +101,15 @@ ExitCodes::ExitCodes(const ReadLine& line) : line_(&line) {
 void ExitCodes::have_told_by(ProcessSpec& bash) const {
     if (!tells_) return;
     // What runs between two commands must leave "$_" as it is: `mkdir a; cd $_` would lead home.
-    const std::string between =
-        part_.empty()
-            ? ""
-            : fmt::format(
-                  "{{ zizo_ends=(\"${{PIPESTATUS[@]}}\") zizo_word=$_; [[ \"${{#zizo_ends[@]}} $zizo_last \" "
-                  "!= '{}'* ]] || "
-                  "zizo_told=\"${{zizo_ends[@]}}\"; zizo_last=$BASH_COMMAND; : \"$zizo_word\"; }} 2> "
-                  "/dev/null",
-                  sign_);
+    const std::string between = fmt::format(
+        "{{ zizo_ends=(\"${{PIPESTATUS[@]}}\") zizo_word=$_; [[ \"${{#zizo_ends[@]}} $zizo_last \" != '{}'* "
+        "]] "
+        "|| zizo_told=\"${{zizo_ends[@]}}\"; [[ $BASH_COMMAND == exit || $BASH_COMMAND == *{}* ]] || "
+        "zizo_last=$BASH_COMMAND; "
+        ": \"$zizo_word\"; }} 2> /dev/null",
+        sign_, line_variable);
     const std::string at_exit = fmt::format(
-        "{{ printf '%s\n%.900s' \"${{zizo_told-}}\" \"$BASH_COMMAND\" > /proc/{}/fd/{}; }} 2> /dev/null",
+        "{{ printf '%s\n%.900s' \"${{zizo_told-}}\" \"$zizo_last\" > /proc/{}/fd/{}; }} 2> /dev/null",
         ::getpid(), tells_.get());
     bash.arguments.back().insert(0, "trap \"$1\" DEBUG; trap \"$2\" EXIT; shift 2; ");
     bash.arguments.insert(bash.arguments.end(), {"bash", between, at_exit});

@@ -5,6 +5,7 @@
 #include "base/encoding.h"
 #include "base/files.h"
 #include "base/login_environment.h"
+#include "base/process_tree.h"
 #include "base/text.h"
 #include "platform/folders.h"
 #include "workspace/git/repository_code.h"
@@ -31,9 +32,19 @@ std::string short_result(const FinishedProcess& finished, std::string_view outpu
     return is_blank(text) ? "(no output)" : text;
 }
 
-ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds limit, std::stop_token stop) {
+// In which the user may be at work.
+bool shows_window(pid_t command, const std::string& task, const std::set<pid_t>& with_windows) {
+    return std::ranges::any_of(process_trees_with(task_variable, task), [&](const RunningTree& tree) {
+        return tree.processes.contains(command) &&
+               std::ranges::any_of(tree.processes, [&](pid_t id) { return with_windows.contains(id); });
+    });
+}
+
+ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds limit,
+                           const std::function<bool(pid_t)>& goes_on, std::stop_token stop) {
     const auto start = std::chrono::steady_clock::now();
-    auto finished = run_command_line(request.process(), {.limit = limit, .patience = 100ms}, stop);
+    auto finished =
+        run_command_line(request.process(), {.limit = limit, .patience = 100ms, .goes_on = goes_on}, stop);
     const auto took = std::chrono::steady_clock::now() - start;
     if (!finished) return tool_error("failed to start: " + finished.error().sentence);
     if (finished->end == End::stopped)
@@ -43,11 +54,12 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
     finished->exit_code = exit_code;
     const std::string output = text_of(finished->output), error = text_of(finished->error) + remark;
     const bool timed_out = finished->end == End::timed_out,
+               is_left_running = finished->end == End::left_running,
                truncated = finished->output.truncated() || finished->error.truncated();
-    Json data = {{"ok", finished->succeeded()},
+    Json data = {{"ok", finished->succeeded() || is_left_running},
                  {"stdout", cap_output_with_spill("cmd", output, 6000)},
                  {"stderr", cap_output_with_spill("cmderr", error, 3000)},
-                 {"exit_code", timed_out ? Json() : Json(finished->exit_code)},
+                 {"exit_code", timed_out || is_left_running ? Json() : Json(finished->exit_code)},
                  {"timed_out", timed_out},
                  {"truncated", truncated},
                  {"duration_ms", std::chrono::duration_cast<Milliseconds>(took).count()}};
@@ -56,6 +68,11 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
             fmt::format("The command was ended after {}s with its process tree, and may have done a part. "
                         "Pass a longer timeout_seconds (up to 300) for a slow-but-finite command; start a "
                         "server, watcher or anything longer with job_start.",
+                        limit.count());
+    if (is_left_running)
+        data["note"] =
+            fmt::format("It shows a window, so it was left running after {}s. Such a program opens "
+                        "at once with open_app.",
                         limit.count());
     if (request.environment.contains("ZIZO_FORBIDDEN") && !finished->succeeded() &&
         lower_case(error).contains("permission denied"))
@@ -108,8 +125,9 @@ Result<GitEnvironment> environment_for_looking(const CommandRequest& request, Mi
 
 } // namespace
 
-void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
-    tools.add("run_command", [&](const ToolCallContext& context, const ToolArguments& arguments) {
+void add_command_tool(ToolSet& tools, const GuardSettings& settings, ProcessesWithWindows with_windows) {
+    tools.add("run_command", [&settings, with_windows](const ToolCallContext& context,
+                                                       const ToolArguments& arguments) {
         auto request = read_command_request(context, arguments, settings.load_guard_config());
         if (!request) return tool_error(request.error());
         const std::chrono::seconds limit(arguments.count("timeout_seconds", 45, 1, 300));
@@ -118,9 +136,12 @@ void add_command_tool(ToolSet& tools, const GuardSettings& settings) {
         request->environment.insert(git->variables.begin(), git->variables.end());
         request->environment.insert(context.environment.begin(), context.environment.end());
 
-        const bool goes_on = arguments.flag("background");
-        ToolOutcome outcome =
-            goes_on ? leave_running(*request) : run_to_its_end(*request, limit, context.stop);
+        const auto goes_on = [&](pid_t command) {
+            return with_windows && shows_window(command, context.mandate->id, with_windows());
+        };
+        ToolOutcome outcome = arguments.flag("background")
+                                  ? leave_running(*request)
+                                  : run_to_its_end(*request, limit, goes_on, context.stop);
         if (bool_member(outcome.data, "ok") == false && !is_login_environment_known())
             outcome.data["path_note"] =
                 "The user's login shell has not told its PATH yet, so programs that only it names are "
