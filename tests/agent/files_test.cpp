@@ -190,14 +190,20 @@ TEST_F(FileTools, WriteNoTextWhereADocumentIsExpected) {
         EXPECT_FALSE(call("write_file", {{"path", home / name}, {"content", "text"}}).failed()) << name;
 }
 
-TEST_F(FileTools, TellWhenALineWasJoined) {
-    const auto note_after = [&](const char* before, const char* added) {
-        return call("write_file", {{"path", put("a.csv", before)}, {"content", added}, {"append", true}})
-            .data.value("note", "");
+TEST_F(FileTools, AddWholeLines) {
+    const struct {
+        const char *before, *added, *after;
+    } cases[] = {
+        {"a,b\n1,2", "3,4\n", "a,b\n1,2\n3,4\n"},
+        {"a\r\nb", "c", "a\r\nb\r\nc"},
+        {"1,2\n", "3,4", "1,2\n3,4"},
+        {"1,2", "\n3,4", "1,2\n3,4"},
+        {"", "3,4", "3,4"},
     };
-    EXPECT_THAT(note_after("a,b\n1,2", "3,4\n"), HasSubstr("\"1,23,4\""));
-    for (const auto& [before, added] : {std::pair("1,2\n", "3,4"), {"1,2", "\n3,4"}, {"", "3,4"}})
-        EXPECT_EQ(note_after(before, added), "");
+    for (const auto& [before, added, after] : cases) {
+        call("write_file", {{"path", put("a.csv", before)}, {"content", added}, {"append", true}});
+        EXPECT_EQ(content("a.csv"), after);
+    }
 }
 
 TEST_F(FileTools, LeaveNothingHalfWrittenWhenTheDiskIsFull) {

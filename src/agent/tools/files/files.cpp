@@ -185,14 +185,10 @@ ToolOutcome written_file(const fs::path& path, std::string_view verb, bool creat
             .amount = counted(size, "byte")};
 }
 
-// What was typed by hand often ends without one.
-std::optional<std::string> note_of_joined_line(const std::string& before, std::string_view content) {
-    const std::string_view added = content.substr(0, content.find_first_of("\r\n"));
-    if (before.empty() || before.ends_with('\n') || added.empty()) return std::nullopt;
-    const std::string line = before.substr(before.rfind('\n') + 1).append(added);
-    return fmt::format("The file did not end with a line break, so its last line goes on with what you "
-                       "appended: \"{}\". If that is wrong, part it with edit_file.",
-                       shorten_middle(line, 200));
+// Many texts end without one, and what is added is meant as a line of its own.
+std::string_view break_before(const std::string& text, std::string_view added) {
+    if (text.empty() || text.ends_with('\n') || added.empty() || added.find_first_of("\r\n") == 0) return "";
+    return text.contains("\r\n") ? "\r\n" : "\n";
 }
 
 ToolOutcome lacks_letters(const fs::path& path, std::string_view bytes) {
@@ -208,10 +204,12 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
             fmt::format("Not written: write_file writes plain text, and no program could open that as {}.",
                         path.filename().string()),
             fmt::format("Change an existing file of this kind with a command. {}", how_to_make(path)));
-    const std::string content = arguments.text("content");
+    std::string content = arguments.text("content");
     const bool append = arguments.flag("append");
     const FileTurn turn(path);
     const Before before = look_before_writing(path);
+    const std::string_view line_break = append && before.text ? break_before(*before.text, content) : "";
+    content.insert(0, line_break);
     // UTF-16 becomes UTF-8 where the whole text is new. What knows an older encoding often knows no other.
     const auto written = append || before.had_older_encoding() ? before.in_its_encoding(content) : content;
     if (!written) return lacks_letters(path, *before.bytes);
@@ -232,8 +230,8 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
     if (before.text)
         outcome.changed_lines = line_change_counts(*before.text, append ? *before.text + content : content);
     outcome.changed = !before.existed || (append ? !content.empty() : before.bytes != *written);
-    if (append && before.text)
-        if (const auto joined = note_of_joined_line(*before.text, content)) outcome.data["note"] = *joined;
+    if (!line_break.empty())
+        outcome.data["note"] = "The file did not end with a line break, so one was put before your text.";
     if (!append && (before.encoding.mark_bytes > 0 || before.encoding.kind != FileEncoding::Kind::utf8))
         outcome.data["encoding_note"] = "The file had another encoding, and is plain UTF-8 now.";
     return outcome;
