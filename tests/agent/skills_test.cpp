@@ -140,10 +140,10 @@ protected:
 };
 
 TEST_F(AWordDocument, OfARunIsOpenedByLibreOfficeAndByOurReader) {
-    const Json result =
-        create("~/new/letter.txt",
-               "# Q&A <1>\n\nA **bold** `x*y` snake_case\x01\x1B.\n  - inner\n12. twelve\n> said\n"
-               "| A | B |\n|---|:-:|\n| 1 | 2 |\n```\n# code\n```\n---\n");
+    const Json result = create(
+        "~/new/letter.txt",
+        "# Q&A <1>\n\nA **bold** `x*y` snake_case\x01\x1B.\n  - inner\n12. twelve\n5. Mai 2027\n> said\n"
+        "| A | B |\n|---|:-:|\n| 1 | 2 |\n```\n# code\n```\n---\n");
     EXPECT_THAT(result.value("result", ""), StartsWith("Created Word document " + file.string()));
     EXPECT_THAT(agent.model.requests()[0].dump(), HasSubstr("- word-document: Write a polished"));
     EXPECT_THAT(extract_document_text(file).value(),
@@ -160,7 +160,7 @@ TEST_F(AWordDocument, OfARunIsOpenedByLibreOfficeAndByOurReader) {
     const auto office =
         run_process({{"env", "LC_ALL=C.UTF-8", "soffice", "--headless", "--cat", file}}, {.limit = 180s});
     EXPECT_THAT(office.value().output.text(),
-                HasSubstr("Q&A <1>\nA bold x*y snake_case.\n•\tinner\n12.\ttwelve\nsaid\n"));
+                HasSubstr("Q&A <1>\nA bold x*y snake_case.\n•\tinner\n12.\ttwelve\n5. Mai 2027\nsaid\n"));
     EXPECT_THAT(office->output.text(), HasSubstr("# code"));
 }
 

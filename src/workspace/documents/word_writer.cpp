@@ -1,6 +1,7 @@
 // Writes WordprocessingML (Office Open XML, ECMA-376): the smallest package that Word and LibreOffice open.
 #include "workspace/documents/word_writer.h"
 
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "base/zip_archive.h"
 #include "workspace/documents/inline_markdown.h"
@@ -184,7 +185,8 @@ std::string paragraph_of(std::string_view line, bool from_the_right) {
                "</w:pBdr></w:pPr></w:p>";
     for (const std::string_view bullet : {"- ", "* ", "• "})
         if (text.starts_with(bullet)) return list_item("•", bullet.size());
-    if (digits <= 3 && text.substr(digits).starts_with(". "))
+    static const RegularExpression date(R"(^\d{1,2}\. \p{L}+\.? \d{4}$)"); // "5. Mai 2027"
+    if (digits <= 3 && text.substr(digits).starts_with(". ") && !date.found_in(text))
         return list_item(text.substr(0, digits + 1), digits + 2);
     if (text.starts_with("> ")) return paragraph("Quote", text.substr(2));
     return paragraph("", text);
