@@ -4,6 +4,7 @@
 #include "agent/tools/files/how_to_make.h"
 #include "base/file_names.h"
 #include "base/text.h"
+#include "workspace/documents/plain_text.h"
 #include "workspace/documents/word_writer.h"
 
 #include <fmt/format.h>
@@ -33,6 +34,8 @@ ToolOutcome create_document_docx(const ToolCallContext&, const ToolArguments& ar
     if (!written || is_blank(markdown))
         return tool_error("create_document needs a path and the markdown content");
     const fs::path wanted = resolve_agent_path(*written), path = with_ending(wanted, ".docx");
+    if (const auto kind = preview_kind(wanted); kind == "sheet" || kind == "pptx")
+        return tool_error("Not written: create_document makes Word documents alone.", how_to_make(wanted));
 
     std::error_code error;
     fs::create_directories(path.parent_path(), error);
