@@ -342,6 +342,9 @@ TEST_F(AJob, IsAskedOnlyWhatItHasNotDone) {
         {"Write a reply to Tom", "Hi Tom,\n\nthe invoice was sent today.\n\nAnn", false},
         {"Write a reply to Tom", "> It was sent.\n\nShall I mail it?", false},
         {"Write a mail to Tom", "**Subject:** Your parcel is sent\n\nHi Tom,\n\nit was sent today.", false},
+        {"Write a function that adds", "I've written it:\n\n```python\ndef add(a, b): ...\n```", false},
+        {"Fix this sentence: He go to school", "Fixed: He goes to school.", false},
+        {"Commit my work", "Everything is already committed.", false},
         {"Write a poem", "The day is done, the nets are in,\nthe lights are lit.", false},
         {"Make a plan for moving house", "1. Book a van.\n2. When all is done, give the keys back.", false},
         {"Add the date to the letter", "\"Saved\" is all that it says. Is it the right one?", false},
@@ -370,9 +373,11 @@ TEST_F(AJob, ThatHasChangedNothingHasAnswered) {
         {"mkdir -p /tmp/a-b && cp gone.txt /tmp/a-b/c.txt", "Was steht darin?", "Nichts.", false},
         {"cp list.txt gone/list.txt", "Kopiere die Liste", "Sie ist kopiert.", true},
         {"sh -c 'exit 3'", "Send it to Tom", "Es ging nicht.", false},
+        {"mkdir Taxes", "Leg einen Ordner an", "Den gibt es schon.", false},
         {"sh -c 'exit 3'", "Send it to Tom", "Done, it is sent.", true},
     };
     ASSERT_TRUE(replace_file(file("list.txt"), "tea"));
+    ASSERT_TRUE(fs::create_directory(file("Taxes")));
     for (const auto& [line, task, answer, is_told] : cases) {
         model.gives({command(line)}).says(answer);
         if (is_told) model.says(answer);

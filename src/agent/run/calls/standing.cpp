@@ -21,17 +21,23 @@ std::string told_as(const ToolCall& call) {
     return call.name == "request_confirmation" && !question.empty() ? question : call.label();
 }
 
-// Something that it names, and that somebody keeps.
+// Something that it names, that somebody keeps, and that isn't so already: where there is no such file, there
+// is none to delete.
 bool would_change_something(const ToolCall& call) {
-    if (!runs_commands(call))
-        return call.tool->effect == Effect::desktop || call.tool->effect == Effect::files;
+    using enum ChangedPath::How;
+    if (call.tool->effect == Effect::desktop)
+        return !is_listed(call.name, "open_app open_url focus_window"); // which only show something
     const auto is_kept = [](const fs::path& path) { return !is_throw_away(path); };
-    for (const PlainCommand& command : line_of(call).runs().commands)
-        if (is_listed(command.program, "chmod mkdir rmdir touch"))
-            for (const std::string& operand : command.operands())
-                if (is_kept(path_in(command.folder, operand))) return true;
+    if (runs_commands(call))
+        for (const PlainCommand& command : line_of(call).runs().commands)
+            if (is_listed(command.program, "chmod mkdir rmdir touch"))
+                for (const std::string& operand : command.operands())
+                    if (const fs::path path = path_in(command.folder, operand);
+                        is_kept(path) && (command.program != "mkdir" || !is_there(path)))
+                        return true;
     return std::ranges::any_of(paths_changed_by(call), [&](const ChangedPath& changed) {
-        return changed.how != ChangedPath::How::may_change && is_kept(changed.path);
+        const bool makes_it = changed.how == created || changed.how == rewritten;
+        return changed.how != may_change && is_kept(changed.path) && (makes_it || is_there(changed.path));
     });
 }
 
