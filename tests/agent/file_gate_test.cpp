@@ -277,6 +277,28 @@ TEST_F(FilesOfTheUser, DoNotVanishUnderTheNameOfAnother) {
     EXPECT_THAT(replaced.data.value("files_replaced", ""), HasSubstr("a.txt is gone"));
 }
 
+// What has taken a file's name may have another by the end.
+TEST_F(FilesOfTheUser, DoNotVanishWhereNamesShift) {
+    for (const char* line :
+         {"for i in 1 2 3; do mv $i.jpg $((i + 1)).jpg; done",
+          "python3 -c 'import os\nfor i in 1, 2, 3: os.rename(f\"{i}.jpg\", f\"{i+1}.jpg\")'",
+          "mv 1.jpg 2.jpg; mv 2.jpg 1.jpg"}) {
+        for (const char* name : {"1.jpg", "2.jpg", "3.jpg"})
+            put(name, name);
+        const ToolOutcome shifted = run(line);
+        EXPECT_EQ(shifted.data.value("ok", true), false) << line;
+        EXPECT_EQ(shifted.changed, true) << "or the failure would pass for an answer";
+        EXPECT_THAT(shifted.data.value("files_replaced", ""), HasSubstr("2.jpg is gone")) << line;
+        undo();
+        EXPECT_EQ(content("1.jpg") + content("2.jpg") + content("3.jpg"), "1.jpg2.jpg3.jpg") << line;
+    }
+    for (const char* line :
+         {"for i in 3 2 1; do mv $i.jpg $((i + 1)).jpg; done", "mv 1.jpg x; mv 2.jpg 1.jpg; mv x 2.jpg"}) {
+        EXPECT_FALSE(run(line).data.contains("files_replaced")) << line;
+        undo();
+    }
+}
+
 // Nobody can tell beforehand which names they get.
 TEST_F(FilesOfTheUser, AreToldOfAndComeBackWhereTwoGetOneName) {
     for (const char* name : {"june", "july", "all"})

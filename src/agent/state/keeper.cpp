@@ -86,6 +86,7 @@ struct Loss {
     Number number{};
     std::int64_t written_at = 0;
     std::string last_name{};
+    std::string replaced_by{}; // one of his that got this name, as it was called before
     bool is_sure = false;
 
     bool is_file() const { return number != Number(); }
@@ -206,6 +207,7 @@ private:
         loss.is_sure = loss.is_sure || is_sure;
         if (deed.kind == Deed::sets_mode || S_ISDIR(deed.mode)) return;
         loss.last_name = path;
+        lost_at_[path] = &loss;
         if (loss.is_file()) return;
         loss.number = deed.number;
         loss.written_at = deed.written_at;
@@ -233,6 +235,11 @@ private:
         const auto inner = take_out(from);
         places[from] = {};
         take_out(to);
+        lost_at_.erase(from); // it has only been written anew
+        if (const auto loss = lost_at_.find(to); loss != lost_at_.end() && !itself.before.empty()) {
+            loss->second->replaced_by = itself.before;
+            lost_at_.erase(loss);
+        }
         places[to] = itself;
         for (const auto& [path, inner_place] : inner)
             places[to + path.substr(from.size())] = inner_place;
@@ -241,6 +248,7 @@ private:
     std::map<Number, Deed> last_writing_;       // by any of them
     std::map<Number, std::string> other_names_; // before: of files that got one more
     Lost replaced_by_git_;                      // before anybody else did
+    std::map<std::string, Loss*> lost_at_;      // by their last names, which nothing of his has since
     std::set<fs::path> folders_of_git_;
     bool is_any_suspected_ = false;
 };
@@ -327,13 +335,15 @@ void add_made(FileChanges& changes, const Replay& replay, bool by_programs) {
         }
 }
 
-// One of the user's files may lie now where another was lost.
+// What has replaced a file may have moved on, as where each photo gets the number of the next.
 void add_collisions(FileChanges& changes, const Replay& replay) {
-    for (const auto& [before, loss] : replay.lost)
-        if (const auto left = replay.places.find(loss.last_name);
-            loss.is_sure && left != replay.places.end() && !left->second.before.empty() &&
-            left->second.before != before && name_is_taken(loss.last_name))
-            changes.collisions.push_back({before, left->second.before, loss.last_name});
+    for (const FileChange& change : changes.files) {
+        if (change.copy.empty() || change.is_suspected) continue;
+        const Loss& loss = replay.lost.at(change.path);
+        if (loss.replaced_by.empty() || loss.replaced_by == change.path) continue;
+        const bool is_in_its_place = changes.place_now(loss.replaced_by) == changes.place_now(change.path);
+        changes.collisions.push_back({change.path, loss.replaced_by, loss.last_name, is_in_its_place});
+    }
 }
 
 // The next build makes it anew.

@@ -36,8 +36,8 @@ struct FileChanges {
     place_now(const std::filesystem::path& place) const; // by moves, also of its folders
     // One of the user's files has taken the name of another, which is gone.
     struct Collision {
-        std::filesystem::path gone, left, name;            // as both were called before, and the name
-        bool got_one_name() const { return gone != name; } // both of them, which nobody wants
+        std::filesystem::path gone, other, name; // as both were called before, and the name
+        bool may_be_meant;                       // the other lies now where the first one did
     };
     std::vector<Collision> collisions;
     std::set<std::string> rewritten;    // by the call, and by nobody else since

@@ -57,7 +57,7 @@ bool say_the_same(std::string_view one, std::string_view other) {
 void tell_collisions(const std::vector<FileChanges::Collision>& collisions, Json& result) {
     constexpr std::size_t most_named = 10;
     std::vector<std::string> gone;
-    for (const auto& [file, other, name] : collisions | std::views::take(most_named))
+    for (const auto& [file, other, name, _] : collisions | std::views::take(most_named))
         gone.push_back(fmt::format(notes::name_of_another, file.string(), other.string(), name.string()));
     if (gone.empty()) return;
     result["files_replaced"] = fmt::format(notes::files_replaced, collisions.size(), join(gone, "; "));
@@ -253,7 +253,10 @@ void FileGate::call_ended(ToolOutcome& outcome) {
     if (outcome.failed()) return;
     if (changes.warning) outcome.data["undo_warning"] = *changes.warning;
     auto& collisions = changes.collisions;
-    if (std::ranges::any_of(collisions, &FileChanges::Collision::got_one_name)) outcome.data["ok"] = false;
+    if (!std::ranges::all_of(collisions, &FileChanges::Collision::may_be_meant)) {
+        outcome.data["ok"] = false;
+        outcome.changed = true; // so the user hears of it too
+    }
     std::ranges::move(services_.file_history.collisions_behind_calls(task_), std::back_inserter(collisions));
     tell_collisions(collisions, outcome.data);
     const auto was_there = [&](const std::string& file) {
