@@ -113,11 +113,15 @@ int remove(const char* path) noexcept {
 
 int renameat2(int folder, const char* from, int new_folder, const char* to, unsigned flags) noexcept {
     if (keeper::is_forbidden(folder, from) || keeper::is_forbidden(new_folder, to)) return -1;
-    const File file(folder, from, stay);
+    const File file(folder, from, stay), other(new_folder, to, stay);
+    const bool replaces = !(flags & RENAME_NOREPLACE);
     // Nobody may have seen that two files get one name.
-    File(new_folder, to, stay).note(Deed::removes, keeper::keeper().works_for, File::Room::on_disk);
+    if (replaces) other.note(Deed::removes, keeper::keeper().works_for, File::Room::on_disk);
     const int failed = NEXT(renameat2)(folder, from, new_folder, to, flags);
-    if (failed == 0) File(new_folder, to, stay).note(Deed::renames, file);
+    if (failed == 0)
+        File(new_folder, to, stay).note(Deed::renames, file);
+    else if (!replaces && !other.is_missing() && other.is_folder() == file.is_folder())
+        file.note(Deed::stays); // unless `mv` has only looked whether that is a folder
     return failed;
 }
 int renameat(int folder, const char* from, int new_folder, const char* to) noexcept {

@@ -24,6 +24,7 @@ namespace zizo {
 namespace {
 
 using testing::AllOf;
+using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -297,6 +298,22 @@ TEST_F(FilesOfTheUser, DoNotVanishWhereNamesShift) {
         EXPECT_FALSE(run(line).data.contains("files_replaced")) << line;
         undo();
     }
+}
+
+TEST_F(FilesOfTheUser, AreNamedWhereTheyStayBehindSinceAnotherHasTheirName) {
+    for (const char* name : {"a.txt", "b.txt", "old/a.txt"})
+        put(name, name);
+    const std::pair<const char*, const char*> lines[] = {
+        {"mv -n *.txt old/", "^1 .*/a.txt\\."},
+        {"for f in *.txt; do mv -n $f old/$(stat -c %s $f); done", "^1 .*/b.txt\\."},
+        {"find *.txt -exec mv -n {} old/a.txt \\;", "^2 .*/a.txt; .*/b.txt\\."}};
+    for (const auto& [line, told] : lines) {
+        const ToolOutcome moved = run(line);
+        EXPECT_EQ(moved.data.value("ok", false), true) << line;
+        EXPECT_THAT(moved.data.value("files_not_moved", ""), ContainsRegex(told)) << line;
+        undo();
+    }
+    EXPECT_FALSE(run("mv -f a.txt old/; mv -n b.txt old/").data.contains("files_not_moved"));
 }
 
 // Nobody can tell beforehand which names they get.

@@ -47,6 +47,7 @@ struct Deed {
         makes,
         names, // gives a file one more name
         sets_mode,
+        stays, // where it is, since another has the name that it was to get
     };
     enum For : std::uint8_t {
         the_task,

@@ -177,6 +177,7 @@ public:
     using Places = std::map<std::string, Place, std::less<>>;
     Places places;
     Lost lost;
+    std::set<std::string> stayed; // since another had the name that it was to get
 
 private:
     void replay(const Deed& deed, const std::string& path, const std::string& origin) {
@@ -191,6 +192,7 @@ private:
         // It may have failed, also where a folder isn't empty.
         if (deed.kind == Deed::removes && !S_ISDIR(deed.mode)) places[path] = {};
         if (deed.kind == Deed::renames) move(origin, path, deed.number);
+        if (deed.kind == Deed::stays) stayed.insert(path);
         if (deed.kind == Deed::names) other_names_.try_emplace(deed.number, name_before(origin));
         if (deed.kind == Deed::makes || deed.kind == Deed::names) places[path] = {"", deed.number};
     }
@@ -235,6 +237,7 @@ private:
         const auto inner = take_out(from);
         places[from] = {};
         take_out(to);
+        stayed.erase(from);
         lost_at_.erase(from); // it has only been written anew
         if (const auto loss = lost_at_.find(to); loss != lost_at_.end() && !itself.before.empty()) {
             loss->second->replaced_by = itself.before;
@@ -461,6 +464,7 @@ FileChanges Keeper::changes() {
     add_changed(changes, replay, taken_, by_programs);
     add_made(changes, replay, by_programs);
     add_collisions(changes, replay);
+    std::ranges::copy_if(replay.stayed, std::back_inserter(changes.stayed), name_is_taken);
     if (by_programs) leave_out_build_output(changes.files);
     if (by_programs) leave_out_throw_away(changes.files, &FileChange::path);
     return changes;

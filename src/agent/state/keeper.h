@@ -40,8 +40,9 @@ struct FileChanges {
         bool may_be_meant;                       // the other lies now where the first one did
     };
     std::vector<Collision> collisions;
-    std::set<std::string> rewritten;    // by the call, and by nobody else since
-    std::optional<std::string> warning; // for the model: what can't be undone, and why
+    std::vector<std::filesystem::path> stayed; // which were to get the name of another, as by `mv -n`
+    std::set<std::string> rewritten;           // by the call, and by nobody else since
+    std::optional<std::string> warning;        // for the model: what can't be undone, and why
 };
 
 std::string could_not_keep(const std::filesystem::path& path, const Failure& why);

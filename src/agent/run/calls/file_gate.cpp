@@ -53,14 +53,24 @@ bool say_the_same(std::string_view one, std::string_view other) {
     return lines == others;
 }
 
+constexpr std::size_t most_named = 10;
+
 // A script that renames by date or title gives two files one name without a word.
 void tell_collisions(const std::vector<FileChanges::Collision>& collisions, Json& result) {
-    constexpr std::size_t most_named = 10;
     std::vector<std::string> gone;
     for (const auto& [file, other, name, _] : collisions | std::views::take(most_named))
         gone.push_back(fmt::format(notes::name_of_another, file.string(), other.string(), name.string()));
     if (gone.empty()) return;
     result["files_replaced"] = fmt::format(notes::files_replaced, collisions.size(), join(gone, "; "));
+}
+
+// `mv -n` succeeds without a word too.
+void tell_what_stayed(const std::vector<fs::path>& stayed, Json& result) {
+    std::vector<std::string> named;
+    for (const fs::path& file : stayed | std::views::take(most_named))
+        named.push_back(file.string());
+    if (named.empty()) return;
+    result["files_not_moved"] = fmt::format(notes::files_not_moved, stayed.size(), join(named, "; "));
 }
 
 } // namespace
@@ -259,6 +269,7 @@ void FileGate::call_ended(ToolOutcome& outcome) {
     }
     std::ranges::move(services_.file_history.collisions_behind_calls(task_), std::back_inserter(collisions));
     tell_collisions(collisions, outcome.data);
+    tell_what_stayed(changes.stayed, outcome.data);
     const auto was_there = [&](const std::string& file) {
         return std::ranges::count(changes.made, fs::path(file)) == 0;
     };

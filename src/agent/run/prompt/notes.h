@@ -67,6 +67,9 @@ inline constexpr char name_of_another[] = "{} is gone, since {} was given the na
 inline constexpr char files_replaced[] =
     "{} of the user's files were replaced by another of his: {}. Unless that was meant, undo_edit takes the "
     "call back. Then give each file a name of its own.";
+inline constexpr char files_not_moved[] =
+    "{} stayed behind, since the name that each was to get is another file's: {}. Tell the user, or give "
+    "each a second name that people see, like \"photo (2).jpg\".";
 inline constexpr char ended_halfway[] =
     "Files that were there before have other content now. If running this again would do something twice, "
     "take it back with undo_edit first. ";

@@ -122,8 +122,7 @@ Result<> refuse_what_loses_files(const CommandLine& line) {
             fmt::format("Write to \"{0}.new\", and then `mv -f \"{0}.new\" \"{0}\"`.", emptied->string()));
     if (const auto loss = lost_by_moving(line.commands))
         return fail(fmt::format("Not run: {}.", *loss),
-                    "Say what is meant: mv -n leaves such a file where it is, and what stays behind then "
-                    "gets a second name that people see, like \"photo (2).jpg\"; mv -f overwrites.");
+                    "Say what is meant: mv -n leaves such a file where it is, and mv -f overwrites.");
     return {};
 }
 
