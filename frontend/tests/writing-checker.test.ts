@@ -145,6 +145,7 @@ test.each([
     ["@Tom did you recieve teh invoice\n#general is definately right", "@Tom did you receive the invoice\n#general is definitely right"],
     ["Hi Priya,\nI recieved the parcel, thanks.\nBest,\nOnur", "Hi Priya,\nI received the parcel, thanks.\nBest,\nOnur"],
     ["bring teh cake;\nif i see teh others, i say so", "bring the cake;\nif I see the others, I say so"],
+    ["Yes, i have it.\n\nOn Monday Tom wrote:\n> did you recieve teh invoice?\n  >> I dont have it\nSee you tommorow", "Yes, I have it.\n\nOn Monday Tom wrote:\n> did you recieve teh invoice?\n  >> I dont have it\nSee you tomorrow"],
 ])('"Fix" mends the sure mistakes in %j', async (text, mended) => {
     expect(await fixedUnseen(text)).toBe(mended);
 });
@@ -170,6 +171,7 @@ test.each([
     "public static teh thing;\nlet teh;\n@teh\n$teh is it\nteh => it\nfrom . import it",
     "See [the plan](#whats-the-plan).",
     "since\nfor\nfor\nfrom\nfrom\nat",
+    "im Kino\n> wo bist du denn gerade?",
     "When the reader is done with\nwith it, we should\nof course begin.",
 ])('"Fix" leaves %j alone', async (text) => {
     expect(await fixedUnseen(text)).toBe(text);

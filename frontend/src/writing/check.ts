@@ -1,5 +1,6 @@
 import type { Dictionary } from "./dictionary";
 import { type CheckOptions, dedupe, type Issue } from "./issue";
+import { isQuoted } from "./mask";
 import { checkRules } from "./rules/run";
 import { spellingIssue, unknownWords } from "./spelling";
 import { autocorrectOnlyInProse } from "./unseen";
@@ -28,7 +29,9 @@ export async function check(
             .map(({ offset }) => offset),
     );
     const unknown = unknownWords(text, dictionary, options).filter(({ offset }) => !explained.has(offset));
-    const found = () => autocorrectOnlyInProse(dedupe(issues), text, unknown);
+    // The language of a quoted text still tells that of a short answer.
+    const found = () =>
+        autocorrectOnlyInProse(dedupe(issues), text, unknown).filter((issue) => !isQuoted(issue, text));
 
     for (const word of unknown) {
         if (progress && performance.now() > pauseAt) {

@@ -36,3 +36,9 @@ export function isMasked(span: Span, text: string): boolean {
     else last.text = text; // the very same string compares at once
     return last.mask.subarray(span.offset, endOf(span)).includes(1);
 }
+
+// What somebody else has written, in a mail that answers it.
+export function isQuoted({ offset }: Span, text: string): boolean {
+    const lineStart = text.lastIndexOf("\n", offset - 1) + 1;
+    return /^[ \t]*>/.test(text.slice(lineStart, offset + 1));
+}
