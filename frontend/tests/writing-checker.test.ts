@@ -38,7 +38,7 @@ const mistakes: [rule: string, wrong: string, mended?: string][] = [
     ["EFFECT_AFFECT", "It will effect you.", "It will affect you."],
     ["COMMA_SPLICE", "The file is ready, it is on the server.", "The file is ready. It is on the server."],
     ["WHO_WHOM", "To who it goes", "To whom it goes"],
-    ["LOOSE_LOSE", "We will loose it.", "We will lose it."],
+    ["LOOSE_LOSE", "We will loose it. I didnt loose it.", "We will lose it. I didnt lose it."],
     ["MISSING_APOSTROPHE", "Dont, im here.", "Don't, I'm here."],
     ["LETS_LET_S", "Lets go.", "Let's go."],
     ["TO_TOO", "I ate to much. We came to late", "I ate too much. We came too late"],
@@ -134,6 +134,7 @@ const fixedUnseen = async (text: string) =>
 
 // prettier-ignore
 test.each([
+    ["Dont loose it.", "Don't lose it."],
     ["Please adress the letter to our restarant, and mesure the window.", "Please address the letter to our restaurant, and measure the window."],
     ["Thier freind has a apple. Its been there on monday.", "Their friend has an apple. It's been there on Monday."],
     ["We stayed at home. then it rained.", "We stayed at home. Then it rained."],

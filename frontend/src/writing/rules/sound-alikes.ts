@@ -1,4 +1,5 @@
 // Words that are taken for others of like sound.
+import { endOf } from "../issue";
 import { inCaseOf } from "../text";
 import { auxiliaries, isFunctionWord, type Match, prepositions } from "./match";
 import { anyOf, phrase, type Rule, setOf, wordList } from "./rule";
@@ -109,8 +110,8 @@ export const looseForLose: Rule = {
     description: '"loose" for "lose"',
     autocorrect: true,
     pattern: phrase([
-        anyOf(`will, would, can, could, might, may, should, shall, to, don't, dont, doesn't, didn't, won't, never, always,
-            not, gonna, going to, about to`),
+        `(?:do|does|did|wo|ca|could|would|should)n'?t|${anyOf(`will, would, can, could, might, may, should, shall, to,
+            never, always, not, gonna, going to, about to`)}`,
         "loose",
     ]),
     find(match) {
@@ -120,7 +121,8 @@ export const looseForLose: Rule = {
         return {
             message: 'Did you mean "lose" (to misplace / not win)? "loose" means not tight.',
             shortMessage: "loose / lose",
-            replacements: [match.withLast("lose")],
+            replacements: [inCaseOf(match.group(2), "lose")],
+            span: { offset: endOf(match) - match.group(2).length, length: match.group(2).length },
         };
     },
 };
