@@ -46,7 +46,7 @@ const mistakes: [rule: string, wrong: string, mended?: string][] = [
     ["THEYRE_THEIR", "They're kids are here with they're friends.", "Their kids are here with their friends."],
     ["ME_AND_SUBJECT", "Me and my sister went.", "My sister and I went."],
     ["SHOULD_HAVE_PAST", "We should have went.", "We should have gone."],
-    ["LOWERCASE_I", "So i'm in, and so am i.", "So I'm in, and so am I."],
+    ["LOWERCASE_I", "So i'm in (and so am i).", "So I'm in (and so am I)."],
     ["SENTENCE_CAPITALIZATION", "It ends. then more.", "It ends. Then more."],
     ["FIRST_WORD_LOWERCASE", " one two three", " One two three"],
     ["PROPER_NOUN_LOWERCASE", "On monday on youtube", "On Monday on YouTube"],
@@ -95,7 +95,7 @@ test.each([
     "One of these is mine.", "Meeting new people is fun.", "Ana and I are here. If I were you.", "World War I is over.",
     "We could of course tell you where.", "Thanks for the advice you gave.", "Changes that affect users.",
     "Life was simpler then.", "The screw is not loose.", "He lets go.", "I have got a car.", "Zoom in, then zoom out.",
-    "Yes, I am. When it is ready, we will go. In the early morning, we went.", '"Why?" he asked.', "Take the the hint.",
+    "See section i) and (i).", "Yes, I am. When it is ready, we will go. In the early morning, we went.", '"Why?" he asked.', "Take the the hint.",
     "See https://teh.example/recieve, teh@example.com, `teh`, /usr/teh, C:\\teh, teh_2, $teh^2$ and \\cite{teh}.",
 ])("%j is left alone", (text) => {
     expect(checkRules(text).map((issue) => `${issue.id}: ${textOf(issue, text)}`)).toEqual([]);

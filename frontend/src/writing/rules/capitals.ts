@@ -13,7 +13,10 @@ export const lowercaseI: Rule = {
     pattern: /(?<=^|[\s"“([])i(?=[\s,.!?;:')\]]|$)/g,
     find({ before, after, previous }) {
         const isAbbreviation = /^\.\s?\p{L}\b|^-(?!speaking|based|born|made|style)/u.test(after);
-        const isNumeral = /^[.)\]]/.test(after) && /(?:^|[\n([])[ \t]*$/.test(before);
+        const isInBrackets = /[([][^)\]]*\p{L}[^)\]]*$/u.test(before);
+        const isNumeral =
+            (/^[.)\]]/.test(after) && /(?:^|[\n([])[ \t]*$/.test(before)) ||
+            (/^[)\]]/.test(after) && !isInBrackets); // "section i)"
         const isVariable =
             /^\s*[=<>+]/.test(after) ||
             /^(?:the|an|letter|variable|index|key|press|pressing|type|typing)$/.test(previous);
