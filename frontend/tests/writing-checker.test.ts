@@ -95,7 +95,7 @@ test.each([
     "One of these is mine.", "Meeting new people is fun.", "Ana and I are here. If I were you.", "World War I is over.",
     "We could of course tell you where.", "Thanks for the advice you gave.", "Changes that affect users.",
     "Life was simpler then.", "The screw is not loose.", "He lets go.", "I have got a car.", "Zoom in, then zoom out.",
-    "See section i) and (i).", "Yes, I am. When it is ready, we will go. In the early morning, we went.", '"Why?" he asked.', "Take the the hint.",
+    "See section i) and (i).", "Please see the plan im Anhang.", "Yes, I am. When it is ready, we will go. In the early morning, we went.", '"Why?" he asked.', "Take the the hint.",
     "See https://teh.example/recieve, teh@example.com, `teh`, /usr/teh, C:\\teh, teh_2, $teh^2$ and \\cite{teh}.",
 ])("%j is left alone", (text) => {
     expect(checkRules(text).map((issue) => `${issue.id}: ${textOf(issue, text)}`)).toEqual([]);
@@ -134,7 +134,7 @@ const fixedUnseen = async (text: string) =>
 
 // prettier-ignore
 test.each([
-    ["Dont loose it.", "Don't lose it."],
+    ["Dont loose it. Hi im Anna, and i think im Irish.", "Don't lose it. Hi I'm Anna, and I think I'm Irish."],
     ["Please adress the letter to our restarant, and mesure the window.", "Please address the letter to our restaurant, and measure the window."],
     ["Thier freind has a apple. Its been there on monday.", "Their friend has an apple. It's been there on Monday."],
     ["We stayed at home. then it rained.", "We stayed at home. Then it rained."],

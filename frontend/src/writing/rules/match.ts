@@ -31,8 +31,8 @@ const complements =
 const clauseTakers =
     setOf(`think, thinks, thought, know, knows, knew, say, says, said, hope, hopes, guess, believe,
     suppose, feel, feels, mean, means, seems, realize, realized, heard, bet, decided, sure, glad, sorry, afraid, maybe,
-    perhaps, now, then, today, yesterday, tomorrow, sometimes, often, usually, well, yes, no, ok, okay, oh, hey, however,
-    also, actually, honestly, otherwise`);
+    perhaps, now, then, today, yesterday, tomorrow, sometimes, often, usually, well, yes, no, ok, okay, oh, hey, hi, hello,
+    however, also, actually, honestly, otherwise`);
 
 const isAmong = (word: string, ...classes: ReadonlySet<string>[]) => classes.some((each) => each.has(word));
 

@@ -88,9 +88,10 @@ export const missingApostrophe: Rule = {
     category: "spelling",
     autocorrect: true,
     pattern: wordList(Object.keys(contractions)),
-    find({ text, previous, next }) {
+    find({ text, previous, next, after, opensClause }) {
         const isNoun = /^(?:im|cant)$/i.test(text) && /^(?:an?|the|of|via|by|such)$/.test(previous);
-        if (isNoun || (text === "IM" && next === "")) return;
+        const isGerman = text === "im" && !opensClause && /^\s+\p{Lu}/u.test(after); // "the plan im Anhang"
+        if (isNoun || isGerman || (text === "IM" && next === "")) return;
         const word = contractions[keyOf(text)]!;
         const fix = word.startsWith("I'") ? word : inCaseOf(text, word);
         return {
