@@ -116,6 +116,7 @@ test.each([
     ["restarant", "restaurant"],
     ["shoping", "shopping"],
     ["chese", "cheese"],
+    ["foward", "forward"],
     ["inkonveniance", "inconvenience"],
 ])("%s becomes %s: a near word is preferred, and a far one is found", async (wrong, right) => {
     expect(applyAll(wrong, await check(wrong, {}, dictionary))).toBe(right);
@@ -134,6 +135,7 @@ const fixedUnseen = async (text: string) =>
 
 // prettier-ignore
 test.each([
+    ["I look foward to your emial.", "I look forward to your email."],
     ["Dont loose it. Hi im Anna, and i think im Irish.", "Don't lose it. Hi I'm Anna, and I think I'm Irish."],
     ["Please adress the letter to our restarant, and mesure the window.", "Please address the letter to our restaurant, and measure the window."],
     ["Thier freind has a apple. Its been there on monday.", "Their friend has an apple. It's been there on Monday."],
@@ -154,7 +156,7 @@ test.each([
 test.each([
     "Ludovic Courtes\nAndreas Henriksson\nWrold Tours",
     "Unmute it, organise the colours, and send it wirelessly to a selectable uploader.",
-    "The systemd unit reads procfs, passwd(5) and postfix-policyd-spf. Procfs, the procfs, a procfs, our procfs.",
+    "The systemd unit starts cupsd and reads procfs, passwd(5) and postfix-policyd-spf. Procfs, the procfs, a procfs, our procfs.",
     "He was workin' at a chamfer, and all encodings are known.",
     "It is 300 euros incl. the deposit, cont. on page 4, assoc. with the Univ. of Vienna.",
     "What he did did not help, and what it was was a mistake. Then run passwd.",

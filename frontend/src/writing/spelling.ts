@@ -2,7 +2,7 @@ import type { Dictionary } from "./dictionary";
 import type { CheckOptions, Issue, Span } from "./issue";
 import { isMasked } from "./mask";
 import { setOf } from "./rules/rule";
-import { isClearSlip } from "./slip";
+import { isClearSlip, isCommon } from "./slip";
 import commonWords from "./tables/common-words.json";
 import { capitalized, inCaseOf, isAllCapitals, isCapitalized, withStraightApostrophes } from "./text";
 
@@ -109,7 +109,7 @@ const withSingleLetters = (word: string) => word.replace(/(.)\1/g, "$1");
 
 // The lower, the likelier.
 function score(suggestion: string, word: string, next: string): number {
-    let sum = frequencyRanks.get(suggestion) ?? 4000;
+    let sum = frequencyRanks.get(suggestion) ?? (isCommon(suggestion) ? 2000 : 4000);
     if (withSingleLetters(suggestion) === withSingleLetters(word))
         sum -= 2000; // the commonest slip of all
     else sum += 120 * Math.abs(suggestion.length - word.length);
