@@ -135,6 +135,7 @@ const fixedUnseen = async (text: string) =>
 
 // prettier-ignore
 test.each([
+    ["He dont like coffee.", "He doesn't like coffee."],
     ["I look foward to your emial.", "I look forward to your email."],
     ["Dont loose it. Hi im Anna, and i think im Irish.", "Don't lose it. Hi I'm Anna, and I think I'm Irish."],
     ["Please adress the letter to our restarant, and mesure the window.", "Please address the letter to our restaurant, and measure the window."],

@@ -1,6 +1,6 @@
 // A pattern's match with what stands around it. Two words alone seldom prove a mistake ("Its time to go", "Its time
 // has come"), so rules ask here which part the words play. English shows most of that by its closed word classes.
-import type { Span } from "../issue";
+import { endOf, type Span } from "../issue";
 import { inCaseOf } from "../text";
 import { setOf } from "./rule";
 
@@ -112,6 +112,12 @@ export class Match implements Span {
         if (previous === "out") return /^turn/.test(this.wordsBefore.at(-2) ?? "");
         const startsLine = /\n[ \t]*$/.test(this.before) && /^\p{Lu}/u.test(this.text);
         return previous === "" || startsLine || isAmong(previous, conjunctions, subordinators, clauseTakers);
+    }
+
+    // For an issue that leaves the words before it to others.
+    get lastWord(): Span {
+        const { length } = this.found.at(-1)!;
+        return { offset: endOf(this) - length, length };
     }
 
     // The matched text with another first or last word, in the case of the old one.

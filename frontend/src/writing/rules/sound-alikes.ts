@@ -1,5 +1,4 @@
 // Words that are taken for others of like sound.
-import { endOf } from "../issue";
 import { inCaseOf } from "../text";
 import { auxiliaries, isFunctionWord, type Match, prepositions } from "./match";
 import { anyOf, phrase, type Rule, setOf, wordList } from "./rule";
@@ -122,7 +121,7 @@ export const looseForLose: Rule = {
             message: 'Did you mean "lose" (to misplace / not win)? "loose" means not tight.',
             shortMessage: "loose / lose",
             replacements: [inCaseOf(match.group(2), "lose")],
-            span: { offset: endOf(match) - match.group(2).length, length: match.group(2).length },
+            span: match.lastWord,
         };
     },
 };

@@ -1,6 +1,6 @@
 // Rules about verbs and their subjects.
 import thirdPersonVerbs from "../tables/third-person-verbs.json";
-import { capitalized, isCapitalized } from "../text";
+import { capitalized, inCaseOf, isCapitalized } from "../text";
 import { auxiliaries, isFunctionWord, type Match, prepositions, subjects } from "./match";
 import { anyOf, fixFrom, gap, phrase, type Rule, sentenceStart, setOf, type Table, wordEnd } from "./rule";
 
@@ -53,7 +53,8 @@ export const thirdPersonDont: Rule = {
         return {
             message: `With "${match.group(1)}", use "doesn't".`,
             shortMessage: "Agreement",
-            replacements: [match.withLast("doesn't")],
+            replacements: [inCaseOf(match.group(2), "doesn't")],
+            span: match.lastWord,
         };
     },
 };
