@@ -18,7 +18,8 @@ const mistake = { category: "grammar", severity: "error", autocorrect: true } as
 // `certain`: the words that no possessive is followed by.
 function needsContraction(match: Match, certain: ReadonlySet<string>): boolean {
     const word = match.word(2);
-    if (certain.has(word)) return !(word === "not" && prepositions.has(match.previous)); // "for its not being"
+    // "for its not being there", "by its getting lost"
+    if (certain.has(word)) return !(/^not$|ing\b/.test(word) && prepositions.has(match.previous));
     if (!match.opensClause) return false;
     // Without a clause before it, "and" joins two things: "the firm and its very nature".
     const isClause = match.wordsBefore.some((each) => subjects.has(each) || auxiliaries.has(each));
@@ -49,7 +50,7 @@ function needsPossessive(match: Match, predicates: ReadonlySet<string>): boolean
 
 const neverAfterIts =
     setOf(`a, an, the, not, been, because, what, when, where, why, how, my, your, our, their, his, her,
-    me, you, us, them`);
+    me, you, us, them, nothing, something, going to, gonna, getting, raining, snowing`);
 const beginNounAfterIts = setOf("time, up, in, no, out, down, on, off, here, there, all, kind, sort, over");
 const nounsAfterIts =
     setOf(`zone, frame, limit, cost, costs, team, design, value, use, side, front, house, time, line,
