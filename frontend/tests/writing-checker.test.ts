@@ -88,7 +88,7 @@ test.each([
     "The firm and its very nature.", "It's way too late, and it's user friendly.", "Your next flight is on your right.", "It is your very own.",
     "You're new here.", "You're best friends, and you're part of it.", "They're home.", "I know they're friends.",
     "We changed their working hours.", "Their thinking on this is sound.", "Please slow down.", "The aim is to slow down.",
-    "It was put to good use.", "It broke by its getting wet.", "It matters to many people.", "Remember to close it.", "Go from low to high.",
+    "It was put to good use.", "The answer is to hard questions.", "It broke by its getting wet.", "It matters to many people.", "Remember to close it.", "Go from low to high.",
     "An unanswered question, an unimportant detail, an onerous task, an FAQ, an rsync job.",
     "A horse, a one-time user, a URL, a usable euro. Plan A is fine.", "One fruit, i.e. an apple, approx. two.",
     "She put the book down.", "Where did he go? Doesn't she know? It lets it run.", "Avoid tools that don't work.",
@@ -137,6 +137,7 @@ const fixedUnseen = async (text: string) =>
 test.each([
     ["He dont like coffee.", "He doesn't like coffee."],
     ["Its raining, and its going to snow. Thank's, its nothing.", "It's raining, and it's going to snow. Thanks, it's nothing."],
+    ["He is to tired to go, and this coat is to expensive.", "He is too tired to go, and this coat is too expensive."],
     ["I look foward to your emial.", "I look forward to your email."],
     ["Dont loose it. Hi im Anna, and i think im Irish.", "Don't lose it. Hi I'm Anna, and I think I'm Irish."],
     ["Please adress the letter to our restarant, and mesure the window.", "Please address the letter to our restaurant, and measure the window."],

@@ -100,6 +100,7 @@ export const effectForAffect: Rule = {
 
 const linkingVerbs =
     /^(?:am|is|are|was|were|be|been|being|seem(?:s|ed)?|look(?:s|ed)?|feels?|felt|sounds?|gets?|getting|got|its|\w+'(?:s|re|m)|(?:is|are|was|were)n't)$/;
+const formsOfBe = /^(?:am|is|are|was|were|be|its|\w+'(?:s|re|m)|(?:is|are|was|were)n't)$/;
 // After these "to" is the preposition.
 const takeTo =
     /^(?:due|thanks|owing|prior|compared|leads?|led|leading|access|according|subject|up|down|back|next|close|similar|attention)$/;
@@ -161,7 +162,15 @@ const verbsOrSettings = setOf(
     "close, light, fast, slow, cold, short, long, low, high, quick, dark, bright, quiet, little, old",
 );
 const verbsToo = setOf("close, light, fast, slow, quiet");
+const amounts = /^(?:much|many|few|little)$/;
 const beforeToo = setOf("way, far, much, bit, little, not, just, still, all, also, really, never");
+
+// "He is to tired to go": no verb, and nothing that it could lead to.
+function isSurelyToo({ previous, next, word }: Match): boolean {
+    const isAdjective = !verbsOrSettings.has(word(2)) && !amounts.test(word(2));
+    const endsThere = /^(?:to|for)$/.test(next) || (isFunctionWord(next) && !neverAfterToo.has(next));
+    return formsOfBe.test(previous) && isAdjective && endsThere;
+}
 
 // "to" is right before a verb ("to slow down"), a noun ("to good use") and the end of a range ("from low to high").
 function isToo(match: Match): boolean {
@@ -172,7 +181,7 @@ function isToo(match: Match): boolean {
         return false;
     if (verbsToo.has(word) && next !== "" && !/^(?:but|because|now|today)$/.test(next)) return false;
 
-    const isAmount = /^(?:much|many|few|little)$/.test(word);
+    const isAmount = amounts.test(word);
     const isLinked = linkingVerbs.test(previous) || beforeToo.has(previous);
     if (isLinked || previous === "") return isAmount ? isLinked || word === "much" : isFunctionWord(next);
     if (isAmount && /^(?:have|has|had|having)$/.test(previous)) return true;
@@ -194,11 +203,13 @@ export const toForToo: Rule = {
         ]),
     ]),
     find(match) {
-        if (!isToo(match)) return;
+        const sure = isSurelyToo(match);
+        if (!sure && !isToo(match)) return;
         return {
             message: `Use "too ${match.group(2)}" (excessively), not "to ${match.group(2)}".`,
             shortMessage: "to / too",
             replacements: [match.withFirst("too")],
+            sure,
         };
     },
 };
