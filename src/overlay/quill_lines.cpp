@@ -153,7 +153,7 @@ Result<> QuillLines::mend_words(std::string_view line, std::string_view mended) 
             TRY(pass(keys));
             continue;
         }
-        TRY(put_in(keys, old, text));
+        TRY(put_in(keys, old, text, old != line));
     }
     return {};
 }
@@ -281,7 +281,8 @@ Result<> QuillLines::pass(std::size_t letters) {
 }
 
 // Once that is selected a key of the user's would replace it, so the text comes in any case.
-Result<> QuillLines::put_in(std::size_t keys, std::string_view wanted, std::string_view text) {
+Result<> QuillLines::put_in(std::size_t keys, std::string_view wanted, std::string_view text,
+                            bool is_in_line) {
     TRY(select_ahead(keys));
     TRY(pause(to_hear_, stop_));
     const WindowId window = place_.window.id;
@@ -293,14 +294,14 @@ Result<> QuillLines::put_in(std::size_t keys, std::string_view wanted, std::stri
     // Where a key might send what is there, new lines are pasted.
     const auto lines = place_.keys.line_break.empty() ? std::vector{text} : split(text, "\n");
     // Some pages tear several lines when one is pasted over them, others join a line that is typed over to
-    // the one before.
+    // the one before. And a browser's caret may go behind all bold words when one of them is pasted.
     if (text.empty())
         TRY(hands_.keyboard.press_key_combo("delete", window));
     else if (lines.front() == wanted)
         TRY(hands_.keyboard.press_key_combo("right", window));
     else if (lines.front().contains('\n'))
         TRY(hands_.keyboard.paste_text(text, stop_));
-    else if (wanted.empty() || wanted.contains('\n'))
+    else if (wanted.empty() || wanted.contains('\n') || is_in_line)
         TRY(type(lines.front()));
     else
         TRY(hands_.paste_over(wanted, lines.front(), place_, stop_));

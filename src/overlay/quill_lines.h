@@ -34,7 +34,8 @@ private:
     void go_behind_text();
     Result<> mend(std::string_view line, std::string_view mended);
     Result<> mend_words(std::string_view line, std::string_view mended);
-    Result<> put_in(std::size_t keys, std::string_view wanted, std::string_view text);
+    Result<> put_in(std::size_t keys, std::string_view wanted, std::string_view text,
+                    bool is_in_line = false);
     Result<> look_again(std::string_view old, std::string_view mended);
     Result<> has_gone_undisturbed() const;
 

@@ -116,10 +116,13 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
     const Place place = hands_.place_in(window, stop);
     TRY(can_replace_where_keys_are(place.keys.meaning));
     const auto replaced = replace_in(place, taken, text, stop, users_keys);
-    const bool is_writing = !replaced && replaced.error().kind == FailureKind::stopped &&
-                            (!users_keys || users_keys->have_waited() == 0ms);
+    const bool has_keys = users_keys && users_keys->have_waited() > 0ms;
+    const bool is_writing = !replaced && replaced.error().kind == FailureKind::stopped && !has_keys;
     if (taken.whole_field && !is_writing) TRY(hands_.put_back(taken.caret, text, place, stop));
-    return replaced;
+    if (replaced || !has_keys || !hands_.has_stayed_in_front(window)) return replaced;
+    // He goes on here, unless his keys would replace what is selected.
+    const bool is_selected = !taken.whole_field && hands_.told_selection(place, stop) != "";
+    return is_selected ? replaced : fail(replaced.error().sentence, FailureKind::stopped);
 }
 
 Result<> QuillSelection::replace_in(const Place& place, const TakenText& taken, std::string_view text,

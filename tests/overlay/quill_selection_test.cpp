@@ -379,7 +379,11 @@ TEST_F(QuillInAPage, MendsTheWordsAroundAMentionAndALink) {
             const field = document.querySelector("div");
             const tell = () => (document.title = "Text: " + field.innerHTML.replaceAll("&nbsp;", " "));
             field.oninput = tell;
-            field.onfocus = tell;
+            field.onfocus = () => {
+                getSelection().selectAllChildren(field);
+                getSelection().collapseToEnd();
+                tell();
+            };
             field.focus();
         </script>)"));
     const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Text: ");
@@ -388,12 +392,41 @@ TEST_F(QuillInAPage, MendsTheWordsAroundAMentionAndALink) {
     ASSERT_TRUE(taken) << taken.error().sentence;
     std::string mended = replace_all(taken->text, " teh", " the");
     mended = replace_all(replace_all(mended, "secnd", "second"), "of of", "of");
-    const auto replaced = quill.replace(window, *taken, mended, {});
+    auto users_keys = hands.input->hold_users_keys();
+    ASSERT_TRUE(users_keys);
+    TestKeyboard().press({XKB_KEY_x});
+    const auto replaced = quill.replace(window, *taken, mended, {}, users_keys.get());
     ASSERT_FALSE(replaced) << "nothing can be said to be in place of the link's words";
     EXPECT_TRUE(replaced.error().sentence.contains("as they were")) << replaced.error().sentence;
+    EXPECT_EQ(replaced.error().kind, FailureKind::stopped) << "he is writing on there";
+    users_keys.reset();
     std::string now = replace_all(replace_all(text, ", teh", ", the"), "secnd", "second");
-    now = replace_all(now, "of of", "of");
+    now = replace_all(now, "of of it.", "of it.x");
     EXPECT_TRUE(eventually([&] { return browser.title() == "Text: " + now; })) << browser.title();
+}
+
+TEST_F(QuillInAPage, MendsEachWordOfABoldOne) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title><meta charset="utf-8">
+        <div contenteditable><p>I got <b>teh secnd parcel</b> yesterday, and teh <i>bil</i> too.</p></div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerHTML.replaceAll("&nbsp;", " "));
+            field.oninput = field.onfocus = tell;
+            field.focus();
+        </script>)"));
+    const std::string page = "file://" + (folder / "page.html").string();
+    for (const auto& start : {browser_with(folder, page), firefox_with(folder, {page})}) {
+        SCOPED_TRACE(start.front());
+        const OpenProgram browser(start, "Text: ");
+        const DesktopWindow window = hands.windows->describe(browser.window());
+        const auto taken = quill.take(window, {});
+        ASSERT_TRUE(taken) << taken.error().sentence;
+        const auto replaced =
+            quill.replace(window, *taken, "I got the second parcel yesterday, and the bill too.", {});
+        EXPECT_TRUE(replaced) << replaced.error().sentence;
+        const auto text = "Text: <p>I got <b>the second parcel</b> yesterday, and the <i>bill</i> too.</p>";
+        EXPECT_TRUE(eventually([&] { return browser.title().starts_with(text); })) << browser.title();
+    }
 }
 
 TEST_F(QuillInAPage, TearsNothingWhereTheMendedTextHasOtherParagraphs) {
