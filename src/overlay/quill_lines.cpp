@@ -32,7 +32,7 @@ Result<> QuillLines::replace(std::span<const MendedPart> parts) {
     if (!users_copy) return clipboard_unavailable(users_copy.error());
     users_copy_ = std::move(*users_copy);
     const auto history = hands_.activity.keep_history();
-    begun_ = last_change_ = system_clock().steady_now();
+    begun_ = last_step_ = system_clock().steady_now();
     find_in_field(parts);
     if (!field_) TRY(hands_.press("left")); // to where the selection begins
     for (std::size_t i = 0; std::ranges::any_of(parts.subspan(i), &MendedPart::differs); ++i, ++breaks_) {
@@ -51,13 +51,18 @@ Result<> QuillLines::replace(std::span<const MendedPart> parts) {
             return done;
         }
         breaks_ = 0;
-        last_change_ = system_clock().steady_now();
-        if (users_keys_) users_keys_->wait_anew();
+        note_step();
     }
     go_behind_text();
     if (has_left_words_)
         return fail("The words in a link, a mention or the like are as they were - change them in your app.");
     return {};
+}
+
+// The user's keys wait as long as it goes on.
+void QuillLines::note_step() {
+    last_step_ = system_clock().steady_now();
+    if (users_keys_) users_keys_->wait_anew();
 }
 
 // Where his next words belong if he has selected it.
@@ -115,10 +120,13 @@ Result<> QuillLines::mend(std::string_view line, std::string_view mended) {
     const std::string_view new_text = text == line ? mended : without_indent(mended);
     if (text == new_text) return pass(keys);
     if (has_things) {
+        auto words = mended_words(text, new_text);
+        while (field_ && !words.back().differs()) // it tells where the next line is
+            words.pop_back();
         TRY(select_ahead(0));
         const auto field =
             std::exchange(field_, nullptr); // of links and their like it tells less than a copy
-        const auto done = mend_words(text, new_text);
+        const auto done = mend_words(text, words);
         field_ = field;
         TRY(done);
     } else {
@@ -128,14 +136,14 @@ Result<> QuillLines::mend(std::string_view line, std::string_view mended) {
 }
 
 // What else the line holds stays as it is.
-Result<> QuillLines::mend_words(std::string_view line, std::string_view mended) {
+Result<> QuillLines::mend_words(std::string_view line, std::span<const MendedPart> parts) {
     const auto find = [&](std::string_view words) -> Result<std::size_t> {
         const std::size_t keys = TRY(keys_over(words));
         if (keys > 0 || !is_prompt_) return keys;
         is_prompt_ = false; // they are there, so the page is busy
         return keys_over(words);
     };
-    for (const MendedPart& part : mended_words(line, mended)) {
+    for (const MendedPart& part : parts) {
         const auto& [old, text] = part;
         const bool differs = part.differs();
         const auto found = old.empty() ? Result<std::size_t>(0) : find(old);
@@ -149,18 +157,15 @@ Result<> QuillLines::mend_words(std::string_view line, std::string_view mended) 
         if (keys == 0 && !old.empty()) return fail(std::string(not_all_replaced));
         TRY(has_gone_undisturbed());
         has_left_words_ |= has_things;
-        if (!differs || has_things) {
-            TRY(pass(keys));
-            continue;
-        }
-        TRY(put_in(keys, old, text, old != line));
+        TRY(!differs || has_things ? pass(keys) : put_in(keys, old, text, old != line));
+        note_step();
     }
     return {};
 }
 
 Result<> QuillLines::has_gone_undisturbed() const {
     constexpr Milliseconds longest_pause = 2s, longest_wait = 10s;
-    const bool goes_on = system_clock().steady_now() < last_change_ + longest_pause;
+    const bool goes_on = system_clock().steady_now() < last_step_ + longest_pause;
     const Milliseconds waited = users_keys_ ? users_keys_->have_waited() : 0ms;
     const bool has_pressed = hands_.activity.history().user_pressed_in(place_.window.id) > begun_;
     if (waited > 0ms ? goes_on && waited < longest_wait : !has_pressed)

@@ -33,11 +33,12 @@ private:
     Result<> go_to(const Spot& spot);
     void go_behind_text();
     Result<> mend(std::string_view line, std::string_view mended);
-    Result<> mend_words(std::string_view line, std::string_view mended);
+    Result<> mend_words(std::string_view line, std::span<const MendedPart> parts);
     Result<> put_in(std::size_t keys, std::string_view wanted, std::string_view text,
                     bool is_in_line = false);
     Result<> look_again(std::string_view old, std::string_view mended);
     Result<> has_gone_undisturbed() const;
+    void note_step();
 
     Result<Found> find_next_line(std::string_view line);
     Result<Found> line_at_caret(std::string_view line);
@@ -53,7 +54,7 @@ private:
     std::stop_token stop_;
     ClipboardContent users_copy_;
     DesktopHistory::Time begun_;
-    std::chrono::steady_clock::time_point last_change_;
+    std::chrono::steady_clock::time_point last_step_;
 
     std::shared_ptr<FieldText> field_; // null: it doesn't tell
     std::vector<FieldText::Line> known_;

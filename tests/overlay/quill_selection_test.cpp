@@ -555,6 +555,35 @@ TEST_F(QuillInAPage, PutsWhatTheUserTypesMeanwhileBehindTheText) {
         << browser.title();
 }
 
+TEST_F(QuillInAPage, MendsALongLineWithALinkWhileTheUserWritesOn) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <div contenteditable><p>See <a href="x">it</a>: teh 1, teh 2, teh 3, teh 4, teh 5, teh 6, teh 7, teh 8.</p></div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerText.trim());
+            field.oninput = tell;
+            field.onfocus = () => {
+                getSelection().selectAllChildren(field);
+                getSelection().collapseToEnd();
+                tell();
+            };
+            field.focus();
+        </script>)"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "page.html").string()), "Text: ");
+    const DesktopWindow window = hands.windows->describe(browser.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    auto users_keys = hands.input->hold_users_keys();
+    ASSERT_TRUE(users_keys);
+    TestKeyboard().press({XKB_KEY_x});
+    const auto replaced =
+        quill.replace(window, *taken, replace_all(taken->text, "teh", "the"), {}, users_keys.get());
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    users_keys.reset();
+    const auto text = "Text: See it: the 1, the 2, the 3, the 4, the 5, the 6, the 7, the 8.x";
+    EXPECT_TRUE(eventually([&] { return browser.title() == text; })) << browser.title();
+}
+
 // Above a signature with a link and a mail that he answers.
 TEST_F(QuillInAPage, LetsTheUserWriteOnWhereHeWas) {
     ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title><meta charset="utf-8">
