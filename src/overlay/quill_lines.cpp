@@ -44,9 +44,8 @@ Result<> QuillLines::replace(std::span<const MendedPart> parts) {
         }
         // It stays selected from its copy to its paste.
         const auto users_keys = field_ ? hands_.input.hold_users_keys() : nullptr;
-        auto done = field_ ? go_to(spots_[i]) : Result<>();
-        if (done) done = mend(old, mended);
-        if (!done) {
+        if (field_) spot_ = spots_[i];
+        if (const auto done = mend(old, mended); !done) {
             go_behind_text();
             return done;
         }
@@ -89,9 +88,12 @@ void QuillLines::find_in_field(std::span<const MendedPart> parts) {
             if (begin == std::string::npos) begin = place_in(*known, line = without_indent(line));
             if (begin == std::string::npos) return;
             const auto number = std::size_t(known - known_.begin());
+            Spot& spot = spots_.back();
             if (std::exchange(is_first, false))
-                spots_.back() = {number, begin, part.contains('\n') ? part : line};
-            end_ = {number, begin + count_characters(line)};
+                spot = {.line = number, .letter = begin, .text = part.contains('\n') ? part : line};
+            spot.more_lines = number - spot.line;
+            spot.end = begin + count_characters(line);
+            end_ = {.line = number, .letter = spot.end};
             ++known;
         }
     }
@@ -100,17 +102,19 @@ void QuillLines::find_in_field(std::span<const MendedPart> parts) {
     if (field->select(first, first.from, first.from + 1, stop_)) field_ = field;
 }
 
-Result<> QuillLines::go_to(const Spot& spot) {
-    spot_ = spot;
-    if (!spot.text.contains('\n')) return {};
-    // Several at once can only be selected by keys.
+// Several lines can't be selected in a field at once, and of links and their like it tells less than a copy.
+Result<> QuillLines::mend_by_keys(std::string_view mended, const std::function<Result<>()>& work) {
     TRY(select_ahead(0));
-    field_.reset();
+    const auto field = std::exchange(field_, nullptr);
     breaks_ = 0;
-    return {};
+    const auto done = work();
+    field_ = field;
+    if (field_) TRY(look_again(mended));
+    return done;
 }
 
 Result<> QuillLines::mend(std::string_view line, std::string_view mended) {
+    if (field_ && line.contains('\n')) return mend_by_keys(mended, [&] { return mend(line, mended); });
     const auto found = find_next_line(line);
     const bool has_things = taken_.has_more && hands_.last_copy().is_formatted;
     (void)hands_.clipboard.set_content(users_copy_); // which the paste gives back later
@@ -123,16 +127,10 @@ Result<> QuillLines::mend(std::string_view line, std::string_view mended) {
         auto words = mended_words(text, new_text);
         while (field_ && !words.back().differs()) // it tells where the next line is
             words.pop_back();
-        TRY(select_ahead(0));
-        const auto field =
-            std::exchange(field_, nullptr); // of links and their like it tells less than a copy
-        const auto done = mend_words(text, words);
-        field_ = field;
-        TRY(done);
-    } else {
-        TRY(put_in(keys, text, new_text));
+        return mend_by_keys(new_text, [&] { return mend_words(text, words); });
     }
-    return field_ ? look_again(text, new_text) : Result<>();
+    TRY(put_in(keys, text, new_text));
+    return field_ ? look_again(new_text) : Result<>();
 }
 
 // What else the line holds stays as it is.
@@ -318,24 +316,26 @@ Result<> QuillLines::put_in(std::size_t keys, std::string_view wanted, std::stri
 }
 
 // A page tells a moment later what has become of its text.
-Result<> QuillLines::look_again(std::string_view old, std::string_view mended) {
+Result<> QuillLines::look_again(std::string_view mended) {
     constexpr Milliseconds time_to_tell = 300ms, between_looks = 10ms;
-    const auto length_of = [&](const Spot& spot) {
-        return spot.line < known_.size() ? known_[spot.line].letters.size() : 0;
+    const auto length_of = [&](std::size_t line) {
+        return line < known_.size() ? known_[line].letters.size() : 0;
     };
-    const std::size_t lines = known_.size(), length = length_of(spot_),
-                      behind_end = length_of(end_) - end_.letter;
+    const std::size_t lines = known_.size(), behind_end = length_of(end_.line) - end_.letter;
     const auto more_lines = std::size_t(std::ranges::count(mended, '\n'));
-    const std::size_t wanted = length + count_characters(mended) - count_characters(old);
+    const std::size_t wanted_lines = lines - spot_.more_lines + more_lines;
+    const std::size_t wanted = (more_lines > 0 ? 0 : spot_.letter) +
+                               count_characters(mended.substr(mended.rfind('\n') + 1)) +
+                               length_of(spot_.line + spot_.more_lines) - spot_.end;
     for (auto waited = 0ms; waited < time_to_tell; waited += between_looks) {
         if (auto now = field_->lines(stop_); !now.empty()) known_ = std::move(now);
-        if (known_.size() == lines + more_lines && (more_lines > 0 || length_of(spot_) == wanted)) break;
+        if (known_.size() == wanted_lines && length_of(spot_.line + more_lines) == wanted) break;
         TRY(pause(between_looks, stop_));
     }
     for (Spot& spot : spots_)
         if (spot.line > spot_.line) spot.line += known_.size() - lines;
     end_.line += known_.size() - lines;
-    end_.letter = length_of(end_) - std::min(behind_end, length_of(end_));
+    end_.letter = length_of(end_.line) - std::min(behind_end, length_of(end_.line));
     return {};
 }
 

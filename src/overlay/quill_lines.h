@@ -2,6 +2,7 @@
 
 #include "overlay/quill_hands.h"
 
+#include <functional>
 #include <span>
 
 namespace zizo {
@@ -27,16 +28,18 @@ private:
     };
     struct Spot {
         std::size_t line = 0, letter = 0;
-        std::string_view text{}; // that is there
+        std::string_view text{};    // that is there
+        std::size_t more_lines = 0; // that the text has behind its first
+        std::size_t end = 0;        // of the text, in the last of them
     };
     void find_in_field(std::span<const MendedPart> parts);
-    Result<> go_to(const Spot& spot);
     void go_behind_text();
     Result<> mend(std::string_view line, std::string_view mended);
+    Result<> mend_by_keys(std::string_view mended, const std::function<Result<>()>& work);
     Result<> mend_words(std::string_view line, std::span<const MendedPart> parts);
     Result<> put_in(std::size_t keys, std::string_view wanted, std::string_view text,
                     bool is_in_line = false);
-    Result<> look_again(std::string_view old, std::string_view mended);
+    Result<> look_again(std::string_view mended);
     Result<> has_gone_undisturbed() const;
     void note_step();
 

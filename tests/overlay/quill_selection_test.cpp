@@ -623,6 +623,36 @@ TEST_F(QuillInAPage, LetsTheUserWriteOnWhereHeWas) {
     }
 }
 
+TEST_F(QuillInAPage, LetsTheUserWriteOnBehindTheLinesThatHeHasSelected) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <div contenteditable><div>Hey Tom</div><div>got it, cheers</div><div>See you teh 5th.</div><div>Jo</div>
+        <div><br></div><div>Jo Smith</div></div>
+        <script>
+            const field = document.querySelector("div");
+            const tell = () => (document.title = "Text: " + field.innerText.trim().replace(/\s*\n\s*/g, "|"));
+            field.oninput = tell;
+            field.onfocus = () => {
+                getSelection().setBaseAndExtent(field.firstChild.firstChild, 0, field.children[3].firstChild, 2);
+                tell();
+            };
+            field.focus();
+        </script>)"));
+    const std::string page = "file://" + (folder / "page.html").string();
+    for (const auto& start : {browser_with(folder, page), firefox_with(folder, {page})}) {
+        SCOPED_TRACE(start.front());
+        const OpenProgram browser(start, "Text: Hey Tom");
+        const DesktopWindow window = hands.windows->describe(browser.window());
+        const auto taken = quill.take(window, {});
+        ASSERT_TRUE(taken) << taken.error().sentence;
+        const auto replaced = quill.replace(
+            window, *taken, "Hello Tom,\nit came today.\nWhen can we meet?\nSee you the 5th.\nJo", {});
+        EXPECT_TRUE(replaced) << replaced.error().sentence;
+        ASSERT_TRUE(hands.input->type_text("!"));
+        const auto text = "Text: Hello Tom,|it came today.|When can we meet?|See you the 5th.|Jo!|Jo Smith";
+        EXPECT_TRUE(eventually([&] { return browser.title().starts_with(text); }, 20s)) << browser.title();
+    }
+}
+
 // As those do that keep a selection of their own.
 TEST_F(QuillInAPage, WaitsForAPageThatHearsLateWhatIsSelected) {
     ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
