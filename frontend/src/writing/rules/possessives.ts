@@ -113,22 +113,26 @@ export const theirForTheyAre: Rule = {
 const predicatesAfterItIs =
     setOf(`way, time, value, core, user, users, customer, customers, feature, features, results,
     color, colour, size, price, cost, design, content, self`);
+const nounsAfterIt = setOf("own, place, name, purpose, role, job, result, shape");
+// "It lost it's collar", "a dog with it's toy": these want a noun.
+const takeNoun = setOf("has, have, had, lose, loses, lost, of, with, without, into, from");
 
 export const itIsForIts: Rule = {
     id: "ITS_IT_S",
     description: `"it's" for "its"`,
     ...mistake,
-    pattern: phrase([
-        "it's",
-        anyOf([...predicatesAfterItIs, ...setOf("own, place, name, purpose, role, job, result, shape")]),
-    ]),
+    pattern: phrase(["it's", String.raw`\p{L}+`]),
     find(match) {
-        if (!needsPossessive(match, predicatesAfterItIs)) return;
+        const word = match.word(2);
+        const isNoun = nounsAfterIt.has(word) || predicatesAfterItIs.has(word);
+        const seemsNoun =
+            takeNoun.has(match.previous) && !isFunctionWord(word) && !/(?:ing|ed|ly|een)$/.test(word);
+        if (isNoun ? !needsPossessive(match, predicatesAfterItIs) : !seemsNoun) return;
         return {
             message: `"it's" means "it is". The possessive is "its".`,
             shortMessage: "its / it's",
             replacements: [match.withFirst("its")],
-            sure: !predicatesAfterItIs.has(match.word(2)),
+            sure: nounsAfterIt.has(word),
         };
     },
 };
