@@ -96,7 +96,7 @@ test.each([
     "One of these is mine.", "Meeting new people is fun.", "Ana and I are here. If I were you.", "World War I is over.",
     "We could of course tell you where.", "Thanks for the advice you gave.", "Changes that affect users.",
     "Life was simpler then.", "The screw is not loose.", "He lets go.", "I have got a car.", "Zoom in, then zoom out.",
-    "See section i) and (i).", "Please see the plan im Anhang.", "Yes, I am. When it is ready, we will go. In the early morning, we went.", '"Why?" he asked.', "Take the the hint.",
+    "See section i) and (i).", "Yes, I am. When it is ready, we will go. In the early morning, we went.", '"Why?" he asked.', "Take the the hint.",
     "See https://teh.example/recieve, teh@example.com, `teh`, /usr/teh, C:\\teh, teh_2, $teh^2$ and \\cite{teh}.",
 ])("%j is left alone", (text) => {
     expect(checkRules(text).map((issue) => `${issue.id}: ${textOf(issue, text)}`)).toEqual([]);
@@ -178,6 +178,7 @@ test.each([
     "public static teh thing;\nlet teh;\n@teh\n$teh is it\nteh => it\nfrom . import it",
     "See [the plan](#whats-the-plan).",
     "since\nfor\nfor\nfrom\nfrom\nat",
+    "Please see the plan im Anhang.",
     "im Kino\n> wo bist du denn gerade?",
     "When the reader is done with\nwith it, we should\nof course begin.",
 ])('"Fix" leaves %j alone', async (text) => {

@@ -90,14 +90,15 @@ export const missingApostrophe: Rule = {
     pattern: wordList(Object.keys(contractions)),
     find({ text, previous, next, after, opensClause }) {
         const isNoun = /^(?:im|cant)$/i.test(text) && /^(?:an?|the|of|via|by|such)$/.test(previous);
-        const isGerman = text === "im" && !opensClause && /^\s+\p{Lu}/u.test(after); // "the plan im Anhang"
-        if (isNoun || isGerman || (text === "IM" && next === "")) return;
+        const maybeGerman = text === "im" && !opensClause && /^\s+\p{Lu}/u.test(after); // "the plan im Anhang"
+        if (isNoun || (text === "IM" && next === "")) return;
         const word = contractions[keyOf(text)]!;
         const fix = word.startsWith("I'") ? word : inCaseOf(text, word);
         return {
             message: `"${text}" is missing an apostrophe - "${fix}".`,
             shortMessage: "Apostrophe",
             replacements: [fix],
+            sure: !maybeGerman,
         };
     },
 };
