@@ -216,8 +216,7 @@ TEST_F(AgentGuard, TakesAYesForNothingWorseThanWhatWasAllowed) {
     EXPECT_FALSE(asks_about("mkdir ~/bills/2026"));
     EXPECT_TRUE(asks_about("rm ~/bills/2.txt"));
     answers_the_model(true, "I delete them now.");
-    meanwhile = [&] { confirmations.answer_in_words(run_id); };
-    answers_the_model(true, "Or only the second?");
+    mandate->was_answered_in_words("request_confirmation: All of them?", std::nullopt);
     EXPECT_TRUE(asks_about("rm ~/bills/2.txt")) << "he has said something else since";
     answers_the_model(true, "I delete them now.");
     EXPECT_FALSE(asks_about("rm ~/bills/2.txt")) << "he has been asked about it";

@@ -460,8 +460,7 @@ TEST_F(AnAgentsRun, CopesWithWhatAModelShouldNotSay) {
                  ScriptedModel::call("read_file", {{"file", file("gone")}, {"limit", "all"}}),
                  ScriptedModel::call("update_plan", {{"plan", "think"}, {"completed", -2}}),
                  ScriptedModel::call("undo_edit", {{"_unparsed_arguments", R"({"path": "a)"}})});
-    for (int i = 0; i < 2; ++i) // it is asked whether that is all
-        model.says("There is nothing to read.");
+    model.says("There is nothing to read.");
     EXPECT_THAT(agent.run("Read it").text, StartsWith("There is nothing to read."));
     const auto results = model.results_in(4);
     ASSERT_EQ(results.size(), 4u) << "nothing answers a call that names no tool";

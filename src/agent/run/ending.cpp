@@ -69,7 +69,8 @@ bool orders_a_deed(std::string_view task, Texts texts) {
                 R"(\b(an?|the|this|that|my|your|his|her|our|their) \w+)",
                 rest_of_sentence),
             RegularExpression::Case::ignored),
-        text(R"(\b(write|generate|reply)\b|\b(fix|edit|change|update|convert|make|rename)\b(?=[^:\n]*\bthis\b[^:\n]*:))",
+        text(R"(\b(write|generate|reply)\b)"
+             R"(|\b(fix|edit|change|update|convert|make|rename)\b(?=[^:\n]*\bthis\b[^:\n]*:))",
              RegularExpression::Case::ignored);
     std::string orders = request.found_in(task) ? std::string(task) : without_questions(task);
     if (texts == Texts::are_answers) orders = text.replace_all(orders, "");

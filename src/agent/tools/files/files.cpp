@@ -187,7 +187,9 @@ ToolOutcome written_file(const fs::path& path, std::string_view verb, bool creat
 
 // Many texts end without one, and what is added is meant as a line of its own.
 std::string_view break_before(const std::string& text, std::string_view added) {
-    if (text.empty() || text.ends_with('\n') || added.empty() || added.find_first_of("\r\n") == 0) return "";
+    constexpr std::string_view ends("\n\0", 2); // of a line, and of what is no text
+    if (text.empty() || ends.contains(text.back()) || added.empty() || added.find_first_of("\r\n") == 0)
+        return "";
     return text.contains("\r\n") ? "\r\n" : "\n";
 }
 

@@ -74,6 +74,7 @@ bool may_pass_by_itself(const Failure& failure) {
     case FailureKind::declined:
     case FailureKind::answered:
     case FailureKind::refused:
+    case FailureKind::told_apart:
     case FailureKind::other:
         break;
     }
