@@ -58,17 +58,22 @@ bool goes_on_as_name(char letter) {
     return std::isalnum((unsigned char)letter) || std::strchr("._-", letter);
 }
 
+bool holds_name(const char* text, const char* name) {
+    const std::size_t length = std::strlen(name);
+    for (const char* at = text; (at = std::strstr(at, name)); ++at) {
+        const char next = at[length];
+        if ((at == text || !goes_on_as_name(at[-1])) && next != '/' && (!next || !goes_on_as_name(next)))
+            return true;
+    }
+    return false;
+}
+
 // Whatever else lies there, the program was told about this one, be it within a line of code.
 bool is_named(const char* path) {
     const char* name = std::strrchr(path, '/') + 1;
-    const std::size_t length = std::strlen(name);
     for (char* const* word = keeper().words; word && *word && *++word;)
-        for (const char* at = *word; (at = std::strstr(at, name)); ++at) {
-            const char next = at[length];
-            if ((at == *word || !goes_on_as_name(at[-1])) && next != '/' && (!next || !goes_on_as_name(next)))
-                return true;
-        }
-    return false;
+        if (holds_name(*word, name)) return true;
+    return keeper().line && holds_name(keeper().line, name);
 }
 
 bool belongs_to_programs(const char* path) {
@@ -109,6 +114,7 @@ Keeper::Keeper() {
     std::snprintf(journal_, sizeof journal_, "%s/%s", in, journal_name);
     most_bytes_ = std::atoll(limit);
     whom_ = std::getenv("ZIZO_KEPT_FOR");
+    line = std::getenv("ZIZO_LINE");
     if (whom_ && std::strcmp(whom_, "user") == 0) works_for = Deed::the_user;
     int count = 0;
     for (const char* name :

@@ -42,6 +42,7 @@ struct Keeper {
     const char* folder = nullptr; // a new one for each call
     Deed::For works_for = Deed::the_task;
     char* const* words = nullptr; // of the program
+    const char* line = nullptr;   // that a shell carries out; null: it is none
     // The patterns of paths that the user has forbidden, one a line; null: none.
     const char* forbidden = nullptr;
     // Of our own environment, as "NAME=value", or "" for what isn't set: a program may give others another
