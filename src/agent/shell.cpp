@@ -30,6 +30,15 @@ fs::path notes_of_commands() {
     return folder ? *folder / "commands" : fs::path();
 }
 
+// cat > a.txt <<E, without the E at the end: what comes behind the line would be a part of the text.
+bool has_open_text(std::string_view command) {
+    static const RegularExpression begin(R"((?<!<)<<-?\s*\\?['"]?(\w+))");
+    return std::ranges::any_of(begin.find_all(command), [&](const auto& text) {
+        const RegularExpression end(fmt::format(R"((?m)^\t*{}$)", *text.groups[1]));
+        return !end.found_in(command.substr(text.end));
+    });
+}
+
 } // namespace
 
 ShellKind parse_shell_kind(std::string_view name) {
@@ -65,8 +74,9 @@ ProcessSpec shell_command_line(ShellKind shell, std::string_view command) {
     if (shell == ShellKind::pwsh) {
         spec.arguments = powershell_arguments(pwsh_path().value_or("pwsh"), command);
     } else {
-        spec.arguments = {"bash", "-c",
-                          fmt::format("export -n {0}; eval \"${0}\"$'\\n\\nexit'", line_variable)};
+        // With a last command, bash still knows how the parts of a last pipe have ended.
+        const char* const last = has_open_text(command) ? "" : "$'\\n\\nexit'";
+        spec.arguments = {"bash", "-c", fmt::format("export -n {0}; eval \"${0}\"{1}", line_variable, last)};
         spec.environment[line_variable] = command;
     }
     return spec;

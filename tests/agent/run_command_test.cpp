@@ -107,6 +107,7 @@ TEST_F(Commands, TellWhatTheyPrintedAndHowTheyEnded) {
         EXPECT_EQ(outcome.data["exit_code"], expected.exit_code) << expected.command;
         EXPECT_EQ(outcome.data["ok"], expected.exit_code == 0) << expected.command;
     }
+    EXPECT_EQ(run("cat <<E\nhas no end").data["stdout"], "has no end\n") << "and nothing of ours in it";
 }
 
 TEST_F(Commands, LoseNoFileToAnotherOfTheSameName) {

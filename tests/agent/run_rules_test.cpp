@@ -352,6 +352,7 @@ TEST(ToolArguments, AreRepaired) {
          {{"command", "ls"}, {"timeout", "1e2"}},
          {{"command", "ls"}, {"timeout_seconds", 100}}},
         {"run_command", {{"command", {"bash", "-lc", "ls | wc"}}}, {{"command", "ls | wc"}}},
+        {"run_command", {{"command", {"ssh", "nuc", "ls"}}}, {{"command", "ssh nuc ls"}}},
         {"run_command", {{"command", {"ls", "-l", "a b"}}}, {{"command", "ls -l 'a b'"}}},
         {"edit_file", {{"old_text", 3000}, {"new", 80.5}}, {{"old_text", "3000"}, {"new_text", "80.5"}}},
         {"update_plan", {{"steps", "[\"a\"]"}}, {{"plan", {"a"}}}},

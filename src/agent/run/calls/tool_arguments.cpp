@@ -92,7 +92,8 @@ bool is_command_line(const ToolRecord& tool, const std::string& argument) {
 std::optional<Json> line_of_words(const Json& list) {
     if (list.empty() || !std::ranges::all_of(list, &Json::is_string)) return std::nullopt;
     std::vector<std::string> words = list;
-    const bool is_for_shell = words.size() == 3 && words[0].ends_with("sh") && words[1].ends_with("c");
+    const bool is_for_shell = words.size() == 3 && is_listed(words[0], "bash sh zsh /bin/bash /bin/sh") &&
+                              is_listed(words[1], "-c -lc");
     if (words.size() == 1 || is_for_shell) return words.back();
     std::ranges::transform(words, words.begin(), as_one_word);
     return join(words, " ");
