@@ -347,10 +347,17 @@ TEST_F(AJob, IsAskedOnlyWhatItHasNotDone) {
         {"Commit my work", "Everything is already committed.", false},
         {"Write a poem", "The day is done, the nets are in,\nthe lights are lit.", false},
         {"Make a plan for moving house", "1. Book a van.\n2. When all is done, give the keys back.", false},
+        {"Create a to-do list", "To-do list created:\n- Book a van\n\nAll set!", false},
+        {"Update my CV sentence: \"I sold cars\"", "Updated: \"Led the sales of cars.\"", false},
+        {"Write a status report: tests run, launch on Friday", "The tests are complete.", false},
         {"Add the date to the letter", "\"Saved\" is all that it says. Is it the right one?", false},
         {"Can you send Tom the invoice?", "Done, it is sent.", true},
         {"Hi, could you please rename it?", "**Done.** It is renamed.", true},
         {"Write a letter to my landlord", "It is in Documents/letter.docx.", true},
+        {"Create a file todo.txt with tea", "Created todo.txt:\n- tea", true},
+        {"Fix this bug: the login fails", "Fixed! The login works now.", true},
+        {"Make a backup of my photos", "Backup created! It holds 200 photos.", true},
+        {"Write a mail to Tom and send it", "I have written the mail, and it is sent.", true},
         {"What does it cost? Write it into a.txt", "It costs 3 EUR, and that is saved.", true},
     };
     for (const auto& [task, answer, is_asked] : cases) {
@@ -374,6 +381,7 @@ TEST_F(AJob, ThatHasChangedNothingHasAnswered) {
         {"cp list.txt gone/list.txt", "Kopiere die Liste", "Sie ist kopiert.", true},
         {"sh -c 'exit 3'", "Send it to Tom", "Es ging nicht.", false},
         {"mkdir Taxes", "Leg einen Ordner an", "Den gibt es schon.", false},
+        {"mv gone.txt new.txt", "Benenne sie um", "Es gibt sie nicht.", false},
         {"sh -c 'exit 3'", "Send it to Tom", "Done, it is sent.", true},
     };
     ASSERT_TRUE(replace_file(file("list.txt"), "tea"));

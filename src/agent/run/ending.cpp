@@ -27,7 +27,8 @@ constexpr std::string_view done_claims[] = {
     "updated",  "filled",    "booked",    "ordered",    "scheduled",  "replied",    "uploaded",
     "all set",  "installed", "fixed",     "edited",     "wrote",      "written",    "moved",
     "renamed",  "deleted",   "removed",   "downloaded", "configured", "deployed",   "committed",
-    "resolved", "is now",    "are now"};
+    "resolved", "is now",    "are now",   "copied",     "converted",  "replaced",   "formatted",
+    "sorted",   "printed",   "merged",    "pushed"};
 constexpr std::string_view action_verbs[] = {
     "send",     "post",    "reply",    "respond",  "fill",      "submit",    "add",      "create",
     "book",     "order",   "buy",      "click",    "type",      "write",     "upload",   "delete",
@@ -35,21 +36,10 @@ constexpr std::string_view action_verbs[] = {
     "update",   "change",  "set up",   "setup",    "enable",    "disable",   "install",  "uninstall",
     "move",     "rename",  "edit",     "fix",      "run",       "build",     "start",    "launch",
     "download", "copy",    "commit",   "deploy",   "configure", "implement", "refactor", "make",
-    "generate", "open",    "close",    "organize", "clean",     "convert"};
+    "generate", "open",    "close",    "organize", "clean",     "convert",   "replace",  "format",
+    "sort",     "print",   "merge",    "push"};
 
 constexpr std::string_view invitation = "\n\n_(Say \"continue\" to pick up from here.)_";
-
-// The last step may be the answer itself.
-bool has_open_plan(const Run& run) {
-    return run.ledger.effects > 0 && run.ledger.plan.size() > run.ledger.plan_done + 1;
-}
-
-std::string unfinished_steps(const RunLedger& ledger) {
-    std::vector<std::string> steps;
-    for (std::size_t i = ledger.plan_done; i < ledger.plan.size(); ++i)
-        steps.push_back("\"" + truncate_ellipsis(ledger.plan[i], 80) + "\"");
-    return fmt::format(notes::plan_unfinished, steps.size(), join(steps, ", "), ledger.plan.size());
-}
 
 constexpr std::string_view rest_of_sentence = R"((?:[^.!?\n]|[.!?](?=\S))*)"; // "report.txt" ends none
 
@@ -58,22 +48,26 @@ std::string without_questions(std::string_view text) {
     return question.replace_all(text, "");
 }
 
-// "How do I save it?" orders nothing, nor does "Find out why the build fails". Who has a text written or
-// corrected gets that in the answer, unless it is said to be kept somewhere.
-enum class Texts { are_answers, are_kept };
-bool orders_a_deed(std::string_view task, Texts texts) {
-    static const RegularExpression request(R"(\b(can|could|would) you\b)", RegularExpression::Case::ignored),
+// "How do I save it?" orders nothing, nor does "Find out why the build fails". A text is no deed where the
+// answer may hold it: a letter, a sentence that the task brings along, or a plan, which takes some lines.
+bool orders_a_deed(std::string_view task, std::string_view answer_as_text) {
+    constexpr auto any_case = RegularExpression::Case::ignored;
+    static const RegularExpression request(R"(\b(can|could|would) you\b)", any_case),
         no_order(
             fmt::format(
                 R"((?m)(\b(how|what|which|who|whose|why|where)|^\s*(did|do you|does|has|is|are|was))\b{}|)"
-                R"(\b(an?|the|this|that|my|your|his|her|our|their) \w+)",
+                R"(\ban? (\w+ )?\w+|\b(the|this|that|my|your|his|her|our|their) \w+)",
                 rest_of_sentence),
-            RegularExpression::Case::ignored),
-        text(R"(\b(write|generate|reply)\b)"
-             R"(|\b(fix|edit|change|update|convert|make|rename)\b(?=[^:\n]*\bthis\b[^:\n]*:))",
-             RegularExpression::Case::ignored);
+            any_case),
+        letter(R"((?s)\b(write|generate|reply)\b([^:\n"]*(:\s|").*)?)", any_case),
+        sentence(R"((?s)\b(fix|edit|change|update|convert|make|rename|order|sort|format)\b[^:\n"]*(:\s|").*)",
+                 any_case),
+        plan(R"(\b(create|make|build|set up|schedule)\b)", any_case);
     std::string orders = request.found_in(task) ? std::string(task) : without_questions(task);
-    if (texts == Texts::are_answers) orders = text.replace_all(orders, "");
+    if (!answer_as_text.empty()) orders = letter.replace_all(orders, "");
+    if (answer_as_text.find_first_of(":\"\n") != answer_as_text.npos)
+        orders = sentence.replace_all(orders, "");
+    if (answer_as_text.contains('\n')) orders = plan.replace_all(orders, "");
     return contains_any_phrase(text_match_key(no_order.replace_all(orders, "")), action_verbs);
 }
 
@@ -89,31 +83,32 @@ bool claims_success(std::string_view answer) {
 
 bool claims_what_it_has_not_done(const Run& run, std::string_view answer) {
     if (run.ledger.effects > 0 || is_researcher(run.id) || !run.scratch_files.left().empty()) return false;
-    static const RegularExpression place(R"(\b(is|are) (in \S*\.\w|saved))"); // of a letter, or of a mistake
-    const std::string_view task = strip_project_folder_tag(run.task);
-    return (claims_success(answer) && orders_a_deed(task, Texts::are_answers)) ||
-           (run.standing.undone().empty() && place.found_in(answer) && orders_a_deed(task, Texts::are_kept));
+    static const RegularExpression place(R"(\b(is|are) (in \S*\.\w|saved))"), // of a letter, or of a mistake
+        file(R"(\b[\w-]{2,}\.[a-z]\w{1,3}\b)");
+    const bool tells_place = run.standing.undone().empty() && place.found_in(answer);
+    return (tells_place || claims_success(answer)) &&
+           orders_a_deed(strip_project_folder_tag(run.task),
+                         tells_place || file.found_in(answer) ? "" : answer);
 }
 
 // What speaks against an answer, seen against what the run really did. A no is never argued with.
 std::vector<std::string> concerns(const Run& run, bool claims_a_deed) {
     constexpr std::uint64_t early = 14;
-    const bool is_first_check = run.completion_checks == 0,
-               is_forbidden = std::ranges::any_of(run.standing.undone(), &Standing::Undone::was_forbidden);
+    const bool is_forbidden = std::ranges::any_of(run.standing.undone(), &Standing::Undone::was_forbidden);
     std::vector<std::string> found;
     bool has_failed = false;
     for (LeftBehind& left : left_behind(run, claims_a_deed)) {
-        const bool is_failure = left.kind == LeftBehind::Kind::failure && !left.for_model.empty();
+        const bool is_failure = left.kind == LeftBehind::Kind::failure,
+                   is_told_again = is_failure || left.kind == LeftBehind::Kind::half_done;
+        if (left.for_model.empty() || (is_forbidden && !is_failure)) continue;
+        if (run.completion_checks == 0 || is_told_again) found.push_back(std::move(left.for_model));
         has_failed |= is_failure;
-        if (is_failure || (!is_forbidden && (is_first_check || left.kind == LeftBehind::Kind::half_done)))
-            found.push_back(std::move(left.for_model));
     }
     if (is_forbidden) return found;
     if (has_failed && run.ledger.steps <= early) found.push_back(notes::gives_up_early);
     if (const auto& unseen = run.standing.unseen())
         found.push_back(fmt::format(notes::unseen_effect, *unseen));
     if (claims_a_deed) found.push_back(notes::nothing_changed);
-    if (is_first_check && has_open_plan(run)) found.push_back(unfinished_steps(run.ledger));
     return found;
 }
 
@@ -150,7 +145,7 @@ bool hold_completion_check(Run& run, const std::string& answer) {
     trace("run: {} has to check its answer, against which {} things speak", run.id, found.size());
     // The next answer may take a false claim back.
     run.checked_answer = {claims_a_deed ? "" : answer, run.ledger.tool_calls};
-    if (has_open_plan(run) && !claims_success(answer)) run.said_on_its_way = answer;
+    if (!claims_success(answer)) run.said_on_its_way = answer;
     ++run.completion_checks;
     run.standing.look_is_asked_for();
     run.think_next = true;
@@ -220,10 +215,9 @@ RunEnd stopped_without_report(Run& run, const std::string& reason) {
 
 std::string text_of_reply(const Json& reply) {
     std::vector<std::string> texts;
-    if (const Json* parts = member(reply, "parts"); parts && parts->is_array())
-        for (const Json& part : *parts)
-            if (const auto text = text_member(part, "text"); text && !is_blank(*text))
-                texts.emplace_back(trim(*text));
+    for (const Json& part : list_member(reply, "parts"))
+        if (const auto text = text_member(part, "text"); text && !is_blank(*text))
+            texts.emplace_back(trim(*text));
     return join(texts, "\n\n");
 }
 
@@ -238,13 +232,13 @@ std::string stopped_answer(const Run& run, LaterSteps later_steps, const Backgro
     std::vector<std::string> half_done;
     if (!run.half_done.empty()) half_done.push_back(as_code(run.half_done));
     if (!jobs.ended.empty()) half_done.push_back(named(jobs.ended));
-    std::string answer =
-        !half_done.empty()
-            ? "⏹ Stopped at your request. This was under way, and a part of it may be done: " +
-                  join(half_done, ", ")
-        : later_steps == LaterSteps::skipped
-            ? "⏹ Stopped at your request. I've halted the task - later steps were not run."
-            : "⏹ Stopped at your request. I've halted the task - nothing further was done.";
+    std::string answer = "⏹ Stopped at your request. ";
+    if (!half_done.empty())
+        answer += "This was under way, and a part of it may be done: " + join(half_done, ", ");
+    else
+        answer += fmt::format("I've halted the task - {}.", later_steps == LaterSteps::skipped
+                                                                ? "later steps were not run"
+                                                                : "nothing further was done");
     if (!jobs.running.empty()) answer += "\n\nStill running: " + named(jobs.running);
     return answer;
 }

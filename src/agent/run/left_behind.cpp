@@ -55,6 +55,16 @@ LeftBehind in_git(const LeftInGit& left) {
             .is_in_his_way = true};
 }
 
+LeftBehind open_steps(const RunLedger& ledger) {
+    std::vector<std::string> steps;
+    for (std::size_t i = ledger.plan_done; i < ledger.plan.size(); ++i)
+        steps.push_back("\"" + truncate_ellipsis(ledger.plan[i], 80) + "\"");
+    return {.kind = Kind::remark,
+            .for_model =
+                fmt::format(notes::plan_unfinished, steps.size(), join(steps, ", "), ledger.plan.size()),
+            .for_user = ""};
+}
+
 } // namespace
 
 std::vector<LeftBehind> left_behind(const Run& run, bool claims_a_deed) {
@@ -65,6 +75,9 @@ std::vector<LeftBehind> left_behind(const Run& run, bool claims_a_deed) {
             all.push_back(undone(run, call));
     if (!run.standing.still_changed().empty())
         all.push_back({.kind = Kind::remark, .for_model = run.standing.still_changed(), .for_user = ""});
+    // The last step may be the answer itself.
+    if (run.ledger.effects > 0 && run.ledger.plan.size() > run.ledger.plan_done + 1)
+        all.push_back(open_steps(run.ledger));
     if (is_helper(run.id)) return all;
     if (const auto files = run.scratch_files.left(); !files.empty()) all.push_back(in_scratch(run, files));
     for (const JobSummary& job : run.services.jobs())

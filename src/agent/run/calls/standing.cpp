@@ -82,7 +82,8 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     }
     // A look that finds nothing may be what shows that all is done.
     if (!is_work && !is_forbidden) return;
-    const UndoneCall now{told_as(call), is_forbidden, !would_change_something(call)};
+    const UndoneCall now{told_as(call), is_forbidden,
+                         subject.lacks_its_files() || !would_change_something(call)};
     std::erase_if(undone_, [&](const Undone& undone) {
         return undone.label == now.label ||
                (!undone.was_forbidden && !undone.subject.is_another_than(subject));

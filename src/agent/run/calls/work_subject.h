@@ -15,6 +15,7 @@ public:
     WorkSubject() = default; // of a call that nobody knows any more
     explicit WorkSubject(const ToolCall& call);
 
+    bool lacks_its_files() const { return pieces_.empty() && !files_.empty(); } // which were never there
     bool shares_a_file_with(const WorkSubject& later) const;
     // The same is done there to other files, while one of these is left out.
     bool is_left_out_by(const WorkSubject& later) const;
