@@ -100,6 +100,12 @@ TEST_F(WhatATaskLeaves, InTheMiddleOfSomethingInGitIsToldHoweverItEnds) {
     }
 }
 
+TEST_F(WhatATaskLeaves, IsNoStashThatWasOrdered) {
+    make_repository();
+    model.gives({command("git stash")}).gives({command("touch b")}).says("They lie in the stash.");
+    EXPECT_EQ(agent.run("Stash my changes, and then make a file b").text, "They lie in the stash.");
+}
+
 // It had begun well, and nobody has looked at it since.
 TEST_F(WhatATaskLeaves, IsAJobThatFailedBehindItsBack) {
     const Json starts = ScriptedModel::call(

@@ -82,8 +82,9 @@ std::vector<LeftBehind> left_behind(const Run& run, bool claims_a_deed) {
     if (const auto files = run.scratch_files.left(); !files.empty()) all.push_back(in_scratch(run, files));
     for (const JobSummary& job : run.services.jobs())
         if (job.has_failed_unread && job.mandate == run.mandate->id) all.push_back(failed_job(job));
+    const bool has_ordered_a_stash = lower_case(run.task).contains("stash");
     for (const LeftInGit& left : run.mandate->begun_in_git.left())
-        all.push_back(in_git(left));
+        if (!has_ordered_a_stash || !left.sentence.contains("stash")) all.push_back(in_git(left));
     return all;
 }
 
