@@ -73,7 +73,7 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     WorkSubject subject = is_work && !outcome.needs_another_name ? WorkSubject(call) : WorkSubject();
     if (!is_forbidden && !has_call_failed(call, outcome)) {
         std::erase_if(undone_,
-                      [&](Undone& undone) { return is_made_up_for(undone, call, subject, is_work); });
+                      [&](const Undone& undone) { return is_made_up_for(undone, call, subject, is_work); });
         // The pictures of the desktop tell, and whoever has looked since knows more than we do.
         if (is_work || (call.tool->effect == Effect::none && call.name != "update_plan")) unseen_.reset();
         if (is_work && call.tool->effect == Effect::desktop && outcome.changed == false && !told_unseen_)
@@ -83,7 +83,7 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     // A look that finds nothing may be what shows that all is done.
     if (!is_work && !is_forbidden) return;
     const UndoneCall now{told_as(call), is_forbidden,
-                         subject.lacks_its_files() || !would_change_something(call)};
+                         subject.has_only_guessed() || !would_change_something(call)};
     std::erase_if(undone_, [&](const Undone& undone) {
         return undone.label == now.label ||
                (!undone.was_forbidden && !undone.subject.is_another_than(subject));
@@ -94,18 +94,15 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     undone_.push_back({now, std::move(subject), needs_work});
 }
 
-bool Standing::is_made_up_for(Undone& undone, const ToolCall& call, const WorkSubject& subject,
+bool Standing::is_made_up_for(const Undone& undone, const ToolCall& call, const WorkSubject& subject,
                               bool is_work) {
     const bool is_the_same = undone.label == told_as(call);
     if (undone.was_forbidden || !undone.is_known) return undone.was_forbidden && is_the_same;
     if (is_the_same || undone.subject.is_there_by_now()) return true;
-    const bool leaves_it_out = undone.subject.is_left_out_by(subject);
-    undone.is_left_out |= leaves_it_out;
-    if (leaves_it_out || !undone.needs_work) return !leaves_it_out;
-    const bool shares_a_file = undone.subject.shares_a_file_with(subject);
-    if (!is_work || (undone.is_left_out && !shares_a_file)) return false;
+    if (undone.subject.is_another_than(subject) || (undone.needs_work && !is_work)) return false;
     const bool is_told_by_pictures = call.tool->effect == Effect::desktop;
-    if (!shares_a_file && !is_told_by_pictures) doubts_.push_back(label_in_log(undone.label));
+    if (undone.needs_work && !undone.subject.shares_a_file_with(subject) && !is_told_by_pictures)
+        doubts_.push_back(label_in_log(undone.label));
     return true;
 }
 

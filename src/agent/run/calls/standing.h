@@ -21,9 +21,8 @@ class Standing {
 public:
     struct Undone : UndoneCall {
         WorkSubject subject{};
-        bool needs_work = true;   // else a look makes up for it
-        bool is_known = false;    // to the model, so what it does since may make up for it
-        bool is_left_out = false; // while the same went well elsewhere: of three files the second
+        bool needs_work = true; // else a look makes up for it
+        bool is_known = false;  // to the model, so what it does since may make up for it
     };
 
     // Of a run that goes on with another one's work: what that had left undone.
@@ -47,7 +46,7 @@ public:
     std::vector<std::string> take_doubts() { return std::exchange(doubts_, {}); }
 
 private:
-    bool is_made_up_for(Undone& undone, const ToolCall& call, const WorkSubject& subject, bool is_work);
+    bool is_made_up_for(const Undone& undone, const ToolCall& call, const WorkSubject& subject, bool is_work);
 
     std::vector<Undone> undone_;
     std::vector<std::string> doubts_;
