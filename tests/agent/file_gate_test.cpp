@@ -87,6 +87,16 @@ TEST_F(FilesOfTheUser, AreSeenInWhateverWayTheyAreShown) {
     put("README", "three\nfrom the user\n");
     EXPECT_TRUE(write("README", "four\n").failed());
 
+    for (const auto& [line, shows_all] :
+         {std::pair("cat -n list", true), std::pair("nl -ba list | sed -n '1,200p'", true),
+          std::pair("for f in li*; do echo \"== $f\"; cat \"$f\"; done", true),
+          std::pair("python3 -m json.tool list", true), std::pair("head -n 1 list", false),
+          std::pair("grep -n 2 list", false), std::pair("tac list", false)}) {
+        put("list", "{\"first\": [1,\n\n2]}\n");
+        run(line);
+        EXPECT_EQ(!write("list", "{}").failed(), shows_all) << line;
+    }
+
     std::string lines;
     for (int line = 0; line < 6'000; ++line)
         lines += "line " + std::to_string(line) + "\n";

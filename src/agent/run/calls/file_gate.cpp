@@ -15,6 +15,7 @@
 #include "backend/written.h"
 #include "base/file_names.h"
 #include "base/folder_entries.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "workspace/documents/word_writer.h"
 
@@ -51,6 +52,30 @@ bool say_the_same(std::string_view one, std::string_view other) {
     std::erase_if(lines, is_blank);
     std::erase_if(others, is_blank);
     return lines == others;
+}
+
+std::string without_blanks(std::string_view text) {
+    std::string rest;
+    for (const std::string_view word : split_words(text))
+        rest += word;
+    return rest;
+}
+
+// Also where `jq` has laid the text out anew, or `cat -n` has put numbers before its lines.
+bool shows_all(const std::string& output, std::string_view content) {
+    static const RegularExpression number(R"((?m)^[ \t]*\d+[ \t:])");
+    const std::string wanted = without_blanks(content);
+    for (const std::string& shown : {output, number.replace_all(output, "")}) {
+        std::vector<std::string> lines;
+        std::ranges::transform(split_lines(shown), std::back_inserter(lines), without_blanks);
+        for (auto begin = lines.begin(); begin != lines.end(); ++begin) {
+            std::string_view left = wanted;
+            for (auto line = begin; line != lines.end() && !left.empty() && left.starts_with(*line); ++line)
+                left.remove_prefix(line->size());
+            if (left.empty()) return true;
+        }
+    }
+    return false;
 }
 
 constexpr std::size_t most_named = 10;
@@ -303,19 +328,13 @@ void FileGate::learn_from(const FileChanges& changes) const {
 
 // `cat` and its like show a file as well as read_file does.
 void FileGate::learn_from_output(const ToolOutcome& outcome) const {
-    constexpr std::uint64_t longest_output = 6000;
-    const std::string output = "\n" + text_member(outcome.data, "stdout").value_or("") + "\n";
-    if (is_blank(output)) return;
-    for (const PlainCommand& command : line_of(call_).runs().commands)
-        for (const auto* words : {&command.arguments, &command.reads})
-            for (const std::string& word : *words) {
-                const fs::path file = path_in(command.folder, word);
-                const FileIdentity state = identity_of(file, LastLink::is_followed);
-                const auto content = read_file(file, longest_output + 1);
-                if (content && !is_blank(*content) &&
-                    output.contains("\n" + std::string(trim_end(*content)) + "\n"))
-                    services_.known_files.saw(reader_, {.file = file, .state = state});
-            }
+    const std::string output = text_member(outcome.data, "stdout").value_or("");
+    for (const fs::path& file : other_names(call_).paths) {
+        const FileIdentity state = identity_of(file, LastLink::is_followed);
+        if (!state.is_there() || state.size > output.size()) continue;
+        if (const auto content = read_file(file, output.size()); content && shows_all(output, *content))
+            services_.known_files.saw(reader_, {.file = file, .state = state});
+    }
 }
 
 } // namespace zizo
