@@ -195,7 +195,7 @@ TEST_F(FileTools, AddWholeLines) {
         const char *before, *added, *after;
     } cases[] = {
         {"a,b\n1,2", "3,4\n", "a,b\n1,2\n3,4\n"},
-        {"a\r\nb", "c", "a\r\nb\r\nc"},
+        {"a\r\nb", "c\nd\n", "a\r\nb\r\nc\r\nd\r\n"},
         {"1,2\n", "3,4", "1,2\n3,4"},
         {"1,2", "\n3,4", "1,2\n3,4"},
         {"", "3,4", "3,4"},
@@ -306,6 +306,10 @@ TEST_F(FileTools, FindLinesWhateverEndsThem) {
         EXPECT_EQ(content("a.txt"), after) << outcome.text;
         EXPECT_EQ(outcome.changed, true);
     }
+    const ToolOutcome written =
+        call("write_file", {{"path", put("a.txt", "a\r\nb\r\n")}, {"content", "a\nx\nb\n"}});
+    EXPECT_EQ(content("a.txt"), "a\r\nx\r\nb\r\n");
+    EXPECT_EQ(written.changed_lines->removed, 0);
 }
 
 TEST_F(FileTools, LoseNoEditOfSeveralRuns) {

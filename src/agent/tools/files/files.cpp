@@ -190,7 +190,7 @@ std::string_view break_before(const std::string& text, std::string_view added) {
     constexpr std::string_view ends("\n\0", 2); // of a line, and of what is no text
     if (text.empty() || ends.contains(text.back()) || added.empty() || added.find_first_of("\r\n") == 0)
         return "";
-    return text.contains("\r\n") ? "\r\n" : "\n";
+    return "\n";
 }
 
 ToolOutcome lacks_letters(const fs::path& path, std::string_view bytes) {
@@ -206,12 +206,15 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
             fmt::format("Not written: write_file writes plain text, and no program could open that as {}.",
                         path.filename().string()),
             fmt::format("Change an existing file of this kind with a command. {}", how_to_make(path)));
-    std::string content = arguments.text("content");
+    const std::string given = arguments.text("content");
     const bool append = arguments.flag("append");
     const FileTurn turn(path);
     const Before before = look_before_writing(path);
-    const std::string_view line_break = append && before.text ? break_before(*before.text, content) : "";
-    content.insert(0, line_break);
+    const std::string kept = append ? before.text.value_or("") : "";
+    const std::string_view line_break = break_before(kept, given);
+    const std::string after =
+        replace_whole_text(before.text.value_or(""), fmt::format("{}{}{}", kept, line_break, given));
+    const std::string content = after.substr(kept.size());
     // UTF-16 becomes UTF-8 where the whole text is new. What knows an older encoding often knows no other.
     const auto written = append || before.had_older_encoding() ? before.in_its_encoding(content) : content;
     if (!written) return lacks_letters(path, *before.bytes);
@@ -229,11 +232,12 @@ ToolOutcome write_file_tool(const fs::path& path, const ToolArguments& arguments
 
     const std::string_view verb = append ? "Appended to" : before.existed ? "Overwrote" : "Created";
     ToolOutcome outcome = written_file(path, verb, !before.existed, created_folder);
-    if (before.text)
-        outcome.changed_lines = line_change_counts(*before.text, append ? *before.text + content : content);
+    if (before.text) outcome.changed_lines = line_change_counts(*before.text, after);
     outcome.changed = !before.existed || (append ? !content.empty() : before.bytes != *written);
     if (!line_break.empty())
         outcome.data["note"] = "The file did not end with a line break, so one was put before your text.";
+    if (!append && content.contains("\r\n") && !given.contains("\r\n"))
+        outcome.data["note"] = "Its lines end as on Windows, as before. `sed -i 's/\\r$//'` changes that.";
     if (!append && (before.encoding.mark_bytes > 0 || before.encoding.kind != FileEncoding::Kind::utf8))
         outcome.data["encoding_note"] = "The file had another encoding, and is plain UTF-8 now.";
     return outcome;

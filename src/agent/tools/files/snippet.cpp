@@ -76,4 +76,9 @@ SnippetReplacement replace_snippet(std::string_view text, std::string_view snipp
                                            replace_all(std::string(with), windows_end, unix_end));
 }
 
+std::string replace_whole_text(const std::string& text, std::string_view with) {
+    if (!text.contains(windows_end)) return std::string(with);
+    return replace_snippet(text, replace_all(text, windows_end, unix_end), with).text;
+}
+
 } // namespace zizo
