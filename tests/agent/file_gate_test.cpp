@@ -326,6 +326,20 @@ TEST_F(FilesOfTheUser, AreNamedWhereTheyStayBehindSinceAnotherHasTheirName) {
     EXPECT_FALSE(run("mv -f a.txt old/; mv -n b.txt old/").data.contains("files_not_moved"));
 }
 
+TEST_F(FilesOfTheUser, AreToldOfWhereALineIsJoinedToTheirLast) {
+    const std::tuple<const char*, const char*, bool> cases[] = {
+        {"tea\nmilk", "echo eggs >> list", true},
+        {"tea\nmilk", "printf 'eggs\\nham\\n' | tee -a list", true},
+        {"tea\nmilk\n", "echo eggs >> list", false},
+        {"tea\nmilk", "printf '\\neggs' >> list", false}};
+    for (const auto& [before, line, is_joined] : cases) {
+        put("list", before);
+        const std::string told = run(line).data.value("joined_line", "");
+        EXPECT_EQ(told.contains("\"milkeggs\""), is_joined) << line << told;
+        EXPECT_EQ(told.empty(), !is_joined) << line;
+    }
+}
+
 // Nobody can tell beforehand which names they get.
 TEST_F(FilesOfTheUser, AreToldOfAndComeBackWhereTwoGetOneName) {
     for (const char* name : {"june", "july", "all"})

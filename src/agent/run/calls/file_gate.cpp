@@ -17,6 +17,7 @@
 #include "base/folder_entries.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
+#include "base/text_in_file.h"
 #include "workspace/documents/word_writer.h"
 
 #include <fmt/format.h>
@@ -258,6 +259,7 @@ bool FileGate::copies_have_room() const {
 Result<> FileGate::keep_copies() {
     if (!does_more_than_look(call_) || call_.name == "job_write") return {}; // the job is watched already
     known_before_ = services_.known_files.all_known(reader_);
+    note_open_ends();
     auto named = paths_;
     // Its programs tell themselves what they change, but not what a service writes for them.
     if (is_command_)
@@ -272,6 +274,15 @@ Result<> FileGate::keep_copies() {
     if (kept_.warning && call_.name == "delete_file")
         return fail("Not deleted: " + *kept_.warning, notes::use_the_trash);
     return {};
+}
+
+void FileGate::note_open_ends() {
+    for (const ChangedPath& changed : paths_) {
+        if (!is_command_ || changed.how != How::changed) continue;
+        std::string text = read_file(changed.path, largest_text).value_or("");
+        if (!text.empty() && text.size() < largest_text && !text.ends_with('\n') && holds_text(text))
+            open_ends_.emplace(changed.path, std::move(text));
+    }
 }
 
 Environment FileGate::environment() const {
@@ -295,6 +306,7 @@ void FileGate::call_ended(ToolOutcome& outcome) {
     std::ranges::move(services_.file_history.collisions_behind_calls(task_), std::back_inserter(collisions));
     tell_collisions(collisions, outcome.data);
     tell_what_stayed(changes.stayed, outcome.data);
+    tell_joined_lines(outcome.data);
     const auto was_there = [&](const std::string& file) {
         return std::ranges::count(changes.made, fs::path(file)) == 0;
     };
@@ -304,6 +316,19 @@ void FileGate::call_ended(ToolOutcome& outcome) {
     for (const ChangedPath& changed : paths_)
         if (changed.how == How::rewritten) services_.known_files.saw_all(reader_, changed.path);
     if (is_command_) learn_from_output(outcome);
+}
+
+// `echo … >> notes.txt` goes on with the last line of a text that has no line break at its end.
+void FileGate::tell_joined_lines(Json& result) const {
+    std::vector<std::string> told;
+    for (const auto& [file, before] : open_ends_) {
+        const std::string now = read_file(file).value_or("");
+        const std::size_t begin = before.rfind('\n') + 1, end = now.find_first_of("\r\n", before.size());
+        if (now.size() == before.size() || end == before.size() || !now.starts_with(before)) continue;
+        const std::string line = shorten_middle(std::string_view(now).substr(begin, end - begin), 200);
+        told.push_back(fmt::format(notes::joined_line, file.string(), line));
+    }
+    if (!told.empty()) result["joined_line"] = join(told, " ");
 }
 
 // Whoever knew a file knows what his own call has made of it, be it an undo.

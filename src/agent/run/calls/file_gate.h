@@ -4,6 +4,7 @@
 #include "agent/run/run_services.h"
 #include "agent/state/known_files.h"
 
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -36,6 +37,8 @@ private:
     std::string what_much_is_deleted() const;
     bool is_own(const fs::path& path) const; // this task has made it
     bool copies_have_room() const;
+    void note_open_ends();
+    void tell_joined_lines(Json& result) const;
     void learn_from(const FileChanges& changes) const;
     void learn_from_output(const ToolOutcome& outcome) const;
 
@@ -46,7 +49,8 @@ private:
     const KnownFiles::Reader reader_;
     const bool is_command_;
     std::vector<ChangedPath> paths_;
-    std::vector<fs::path> known_before_; // to the run, all of them as they were
+    std::vector<fs::path> known_before_;        // to the run, all of them as they were
+    std::map<fs::path, std::string> open_ends_; // texts that end without a line break
     FileHistory::Kept kept_;
 };
 

@@ -70,6 +70,9 @@ inline constexpr char files_replaced[] =
 inline constexpr char files_not_moved[] =
     "{} stayed behind, since the name that each was to get is another file's: {}. Tell the user, or give "
     "each a second name that people see, like \"photo (2).jpg\".";
+inline constexpr char joined_line[] =
+    "{} did not end with a line break, so its last line goes on with what was added: \"{}\". If that is "
+    "wrong, part it with edit_file.";
 inline constexpr char ended_halfway[] =
     "Files that were there before have other content now. If running this again would do something twice, "
     "take it back with undo_edit first. ";
