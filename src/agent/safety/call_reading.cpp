@@ -20,13 +20,6 @@ std::string text_argument(const ToolCall& call, std::string_view key) {
     return text_member(call.args, key).value_or("");
 }
 
-// "file:/a", "file:///a" and "file://localhost/a"
-fs::path file_of_address(const std::string& address) {
-    const std::size_t rest = std::string_view("file:").size();
-    const std::size_t path = address.find('/', address.substr(rest, 2) == "//" ? rest + 2 : rest);
-    return path == std::string::npos ? fs::path() : fs::path(address.substr(path));
-}
-
 // {"command": "rm", "args": ["-rf", "a b"]}: a list has each word by itself.
 std::vector<std::string> words_in(const Json& value) {
     if (value.is_string()) return {value.get<std::string>()};
@@ -82,7 +75,7 @@ public:
         // As a browser reads it: "http:\\ｅvil.com" and "http://%65vil.com" are one address.
         std::string read = replace_all(fold_look_alikes(percent_decode(address)), "\\", "/");
         std::erase_if(read, [](unsigned char letter) { return letter <= ' '; });
-        if (read.starts_with("file:")) add_path(file_of_address(percent_decode(trim(address))));
+        if (read.starts_with("file:")) add_path(resolve_agent_path(trim(address)));
         found.names.push_back(std::move(read));
     }
 
@@ -203,8 +196,7 @@ fs::path folder_of(const ToolCall& call) {
 std::string command_of_starter(const ToolCall& call) {
     if (call.name != "open_app" && call.name != "open_url") return "";
     const std::string target(trim(text_argument(call, call.name == "open_app" ? "target" : "url")));
-    const fs::path file = lower_case(target).starts_with("file:") ? file_of_address(percent_decode(target))
-                                                                  : resolve_agent_path(target);
+    const fs::path file = resolve_agent_path(target);
     if (real_path(file).extension() != ".desktop") return "";
     constexpr std::uint64_t longest = 64 * 1024;
     std::string commands;

@@ -1,6 +1,7 @@
 #include "agent/state/paths.h"
 
 #include "agent/state/own_scratch_dir.h"
+#include "base/encoding.h"
 #include "base/file_names.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -119,6 +120,13 @@ void replace_variables(std::string& text) {
         text.replace(0, home_variable.size(), home->string());
 }
 
+// "file:/a", "file:///a" and "file://localhost/a"
+fs::path file_of_address(const std::string& address) {
+    const std::size_t rest = std::string_view("file:").size();
+    const std::size_t path = address.find('/', address.substr(rest, 2) == "//" ? rest + 2 : rest);
+    return path == std::string::npos ? fs::path() : fs::path(address.substr(path));
+}
+
 // The part of a path behind its first components.
 fs::path rest_after(const fs::path& path, std::ptrdiff_t components) {
     fs::path rest;
@@ -171,6 +179,8 @@ fs::path followed(fs::path reached, const fs::path& way, int& links_left) {
 fs::path resolve_agent_path(std::string_view written) {
     if (auto path = path_that_exists(written)) return std::move(*path);
     std::string text = without_quotes(written);
+    if (lower_case_ascii(text).starts_with("file:"))
+        return resolve_agent_path(file_of_address(percent_decode(text)).native());
     if (!text.starts_with('/')) std::ranges::replace(text, '\\', '/');
     replace_variables(text);
 
