@@ -298,6 +298,9 @@ TEST_F(FileTools, FindLinesWhateverEndsThem) {
         {"a\r\nb\nc", "\nb\n", "\n", "a\r\nc"},
         {"a\r\nb\r\n", "a\r\nb\r\n", "a\nb\n", "a\nb\n"}, // to change them is the job
         {"a\nb\n", "a\r\nb", "a\r\nc", "a\nc\n"},
+        {"It’s “nice” –  \r\nyes", "It's \"nice\" -\nyes", "It's \"so\nnice\" -\nyes",
+         "It’s “so\r\nnice” –  \r\nyes"},
+        {"it’s, it's", "it's", "is", "it’s, is"},
     };
     for (const auto& [before, old_text, new_text, after] : cases) {
         const std::string path = put("a.txt", before);

@@ -3,13 +3,19 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace zizo {
 
 namespace {
 
-constexpr std::string_view windows_end = "\r\n", unix_end = "\n";
+constexpr std::string_view windows_end = "\r\n", unix_end = "\n", blanks = " \t";
+
+// What stands in letters, and a model writes as the keyboard has it.
+constexpr std::pair<std::string_view, char> signs[] = {{"‘", '\''}, {"’", '\''},     {"“", '"'},
+                                                       {"”", '"'},  {"„", '"'},      {"–", '-'},
+                                                       {"—", '-'},  {"\u00A0", ' '}, {"\u202F", ' '}};
 
 std::size_t count_occurrences(std::string_view text, std::string_view wanted) {
     std::size_t count = 0;
@@ -17,6 +23,47 @@ std::size_t count_occurrences(std::string_view text, std::string_view wanted) {
          at = text.find(wanted, at + wanted.size()))
         ++count;
     return count;
+}
+
+// ---- What differs without being seen
+
+enum class Unseen { line_ends, signs_and_blanks };
+
+struct Plain {
+    std::string text{};
+    std::vector<std::size_t> shortened{}; // places in it where a byte is missing
+
+    std::size_t original(std::size_t at) const {
+        return at + (std::ranges::lower_bound(shortened, at) - shortened.begin());
+    }
+};
+
+Plain make_plain(std::string_view text, Unseen unseen) {
+    Plain plain;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::string_view rest = text.substr(at);
+        std::size_t taken = 1;
+        std::string_view kept = rest.substr(0, 1);
+        if (rest.starts_with(windows_end)) {
+            kept = "";
+        } else if (unseen == Unseen::signs_and_blanks && blanks.contains(rest[0])) {
+            taken = std::min(rest.find_first_not_of(blanks), rest.size());
+            const std::string_view next = rest.substr(taken);
+            const bool ends_line = next.starts_with(unix_end) || next.starts_with(windows_end);
+            kept = ends_line ? "" : rest.substr(0, taken);
+        } else if (unseen == Unseen::signs_and_blanks) {
+            const auto sign =
+                std::ranges::find_if(signs, [&](const auto& each) { return rest.starts_with(each.first); });
+            if (sign != std::end(signs)) {
+                taken = sign->first.size();
+                kept = {&sign->second, 1};
+            }
+        }
+        plain.shortened.insert(plain.shortened.end(), taken - kept.size(), plain.text.size());
+        plain.text += kept;
+        at += taken;
+    }
+    return plain;
 }
 
 std::string_view line_end_at(std::string_view text, std::size_t new_line) {
@@ -30,35 +77,36 @@ std::vector<std::string_view> line_ends(std::string_view text, std::size_t begin
         ends.push_back(line_end_at(text, at));
     if (!ends.empty()) return ends;
     const std::size_t next = text.find('\n', end), nearest = next < text.size() ? next : text.rfind('\n');
-    return {line_end_at(text, nearest)};
+    return {nearest < text.size() ? line_end_at(text, nearest) : unix_end};
 }
 
-// `text` has such lines somewhere.
-SnippetReplacement replace_whatever_ends_the_lines(std::string_view text, std::string_view snippet,
-                                                   std::string_view with) {
-    std::string plain;
-    std::vector<std::size_t> shortened; // places in `plain` where a carriage return is missing
-    for (std::size_t at = 0; at < text.size(); ++at) {
-        if (text.substr(at, 2) == windows_end)
-            shortened.push_back(plain.size());
-        else
-            plain += text[at];
-    }
-    const auto original = [&](std::size_t at) {
-        return at + (std::ranges::lower_bound(shortened, at) - shortened.begin());
-    };
+// Only what is new in `with` is written: the rest stays as it was, whatever the model has made of it.
+SnippetReplacement replace_unseen(std::string_view text, std::string_view snippet, std::string_view with,
+                                  Unseen unseen) {
+    const Plain all = make_plain(text, unseen), old = make_plain(snippet, unseen),
+                fresh = make_plain(with, unseen);
+    const std::size_t shorter = std::min(old.text.size(), fresh.text.size());
+    std::size_t head = 0, tail = 0;
+    while (head < shorter && old.text[head] == fresh.text[head])
+        ++head;
+    while (head + tail < shorter &&
+           old.text[old.text.size() - 1 - tail] == fresh.text[fresh.text.size() - 1 - tail])
+        ++tail;
+    const std::size_t begin_of_new = fresh.original(head),
+                      end_of_new = fresh.original(fresh.text.size() - tail);
+    const auto lines = split(with.substr(begin_of_new, end_of_new - begin_of_new), unix_end);
+    const std::size_t lines_before = std::ranges::count(old.text.substr(0, head), '\n');
 
     SnippetReplacement replaced;
-    const auto lines = split(with, unix_end);
     std::size_t done = 0;
-    for (std::size_t at = plain.find(snippet); at != std::string::npos;
-         at = plain.find(snippet, at + snippet.size())) {
-        const std::size_t begin = original(at), end = original(at + snippet.size());
-        const auto ends = line_ends(text, begin, end);
-        replaced.text.append(text.substr(done, begin - done)).append(lines.front());
+    for (std::size_t at = all.text.find(old.text); at != std::string::npos;
+         at = all.text.find(old.text, at + old.text.size())) {
+        const std::size_t end = at + old.text.size(), begin_of_old = all.original(at + head);
+        const auto ends = line_ends(text, all.original(at), all.original(end));
+        replaced.text.append(text.substr(done, begin_of_old - done)).append(lines.front());
         for (std::size_t line = 1; line < lines.size(); ++line)
-            replaced.text.append(ends[std::min(line, ends.size()) - 1]).append(lines[line]);
-        done = end;
+            replaced.text.append(ends[std::min(lines_before + line, ends.size()) - 1]).append(lines[line]);
+        done = all.original(end - tail);
         ++replaced.count;
     }
     replaced.text.append(text.substr(done));
@@ -71,9 +119,10 @@ SnippetReplacement replace_snippet(std::string_view text, std::string_view snipp
     const bool is_exact = snippet.contains(windows_end) || !text.contains(windows_end);
     if (const std::size_t count = is_exact ? count_occurrences(text, snippet) : 0; count > 0)
         return {replace_all(std::string(text), snippet, with), count};
-    if (!text.contains('\n')) return {std::string(text)};
-    return replace_whatever_ends_the_lines(text, replace_all(std::string(snippet), windows_end, unix_end),
-                                           replace_all(std::string(with), windows_end, unix_end));
+    const std::string plain = replace_all(std::string(snippet), windows_end, unix_end),
+                      plain_with = replace_all(std::string(with), windows_end, unix_end);
+    SnippetReplacement replaced = replace_unseen(text, plain, plain_with, Unseen::line_ends);
+    return replaced.count > 0 ? replaced : replace_unseen(text, plain, plain_with, Unseen::signs_and_blanks);
 }
 
 std::string replace_whole_text(const std::string& text, std::string_view with) {

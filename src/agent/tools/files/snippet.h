@@ -12,7 +12,8 @@ struct SnippetReplacement {
 };
 
 // A model is shown lines, and not how they end. So a snippet without a carriage return is found whatever ends
-// its lines, and each new line ends as the one in its place did.
+// its lines, and each new line ends as the one in its place did. If it stands nowhere like that, other quotes,
+// dashes and blanks at the end of a line make no difference, and stay as they are.
 SnippetReplacement replace_snippet(std::string_view text, std::string_view snippet, std::string_view with);
 std::string replace_whole_text(const std::string& text, std::string_view with); // likewise
 
