@@ -342,6 +342,7 @@ TEST(ToolArguments, AreRepaired) {
     const Case cases[] = {
         {"read_file", {{"file_path", "a"}}, {{"path", "a"}}},
         {"read_file", {{"path", nullptr}, {"filename", "a"}}, {{"path", "a"}}},
+        {"write_file", {{"text", "a"}, {"mode", "append"}}, {{"content", "a"}, {"append", true}}},
         {"read_file", {{"file", "a"}, {"filepath", "b"}}, {{"path", "b"}, {"file", "a"}}},
         {"write_file", {{"path", "a"}, {"file_path", "b"}}, {{"path", "a"}, {"file_path", "b"}}},
         {"read_file",

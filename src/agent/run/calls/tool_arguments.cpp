@@ -111,7 +111,10 @@ Json check_tool_args(const ToolRecord& tool, Json args) {
             if (auto line = line_of_words(value)) value = std::move(*line);
         if (!value.is_string()) continue;
         const std::string& text = value.get_ref<const std::string&>();
-        if (auto converted = convert(trim(text), type)) value = std::move(*converted);
+        if (type == "boolean" && text == name) // mode="append"
+            value = true;
+        else if (auto converted = convert(trim(text), type))
+            value = std::move(*converted);
     }
     return args;
 }
