@@ -25,6 +25,8 @@ TEST_F(AgentPaths, LeadWhereTheModelMeansThem) {
         {"  \"\"/srv/my file.txt\" ", "/srv/my file.txt"},
         {"~/a.txt", home / "a.txt"},
         {"file:///srv/my%20file.txt", "/srv/my file.txt"},
+        {"'/srv/my file.txt'", "/srv/my file.txt"},
+        {"/srv/my\\ file.txt", "/srv/my file.txt"},
         {"home\\a.txt", home / "a.txt"},
         {"$Home/a.txt", home / "a.txt"},
         {"$HOME/a.txt", home / "a.txt"},

@@ -71,7 +71,9 @@ std::string without_quotes(std::string_view written) {
         text.remove_prefix(1);
     while (text.ends_with('"'))
         text.remove_suffix(1);
-    return std::string(text);
+    if (text.size() > 1 && text.starts_with('\'') && text.ends_with('\''))
+        text = text.substr(1, text.size() - 2);
+    return replace_all(std::string(text), "\\ ", " "); // as a shell wants it
 }
 
 std::optional<std::string> variable(const std::string& name) {
