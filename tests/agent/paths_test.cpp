@@ -36,6 +36,7 @@ TEST_F(AgentPaths, LeadWhereTheModelMeansThem) {
         {"$ENV:PROJECT\\src\\a.c", "/srv/project/src/a.c"},
         {"Documents\\notes\\a.txt", home / "Dokumente/notes/a.txt"},
         {"documents/a.txt", home / "Dokumente/a.txt"},
+        {"./Documents/a.txt", home / "Dokumente/a.txt"},
         {"~/Documents/a.txt", home / "Dokumente/a.txt"},
         {"Dokumente/a.txt", home / "Dokumente/a.txt"},
         {home / "Documents/a.txt", home / "Dokumente/a.txt"}, // which Ann does not have

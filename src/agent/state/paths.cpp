@@ -184,6 +184,7 @@ fs::path resolve_agent_path(std::string_view written) {
     if (lower_case_ascii(text).starts_with("file:"))
         return resolve_agent_path(file_of_address(percent_decode(text)).native());
     if (!text.starts_with('/')) std::ranges::replace(text, '\\', '/');
+    if (text.starts_with("./")) text.erase(0, 2);
     replace_variables(text);
 
     fs::path path(text);
