@@ -237,6 +237,10 @@ TEST_F(FileTools, EditAnExactSnippet) {
                 StartsWith("old_text appears 2 times in"));
     EXPECT_THAT(error_of("edit_file", {{"path", path}, {"old_text", "c"}}),
                 StartsWith("old_text was not found in"));
+    for (const char* text : {"b:\n  c: 1", "2\tb:\n3\t    c: 1\n"})
+        EXPECT_THAT(error_of("edit_file",
+                             {{"path", put("b.yaml", "a: 1\nb:\n    c: 1\nd: 1\n")}, {"old_text", text}}),
+                    EndsWith(":\nb:\n    c: 1\n"));
     EXPECT_EQ(
         call("edit_file", {{"path", path}, {"old_text", "aa"}, {"new_text", "aaa"}, {"replace_all", true}})
             .text,

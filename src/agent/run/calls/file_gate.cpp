@@ -12,10 +12,10 @@
 #include "agent/state/made_anew.h"
 #include "agent/state/throw_away.h"
 #include "agent/tools/files/document_words.h"
+#include "agent/tools/files/snippet.h"
 #include "backend/written.h"
 #include "base/file_names.h"
 #include "base/folder_entries.h"
-#include "base/regular_expression.h"
 #include "base/text.h"
 #include "base/text_in_file.h"
 #include "workspace/documents/word_writer.h"
@@ -55,28 +55,9 @@ bool say_the_same(std::string_view one, std::string_view other) {
     return lines == others;
 }
 
-std::string without_blanks(std::string_view text) {
-    std::string rest;
-    for (const std::string_view word : split_words(text))
-        rest += word;
-    return rest;
-}
-
 // Also where `jq` has laid the text out anew, or `cat -n` has put numbers before its lines.
-bool shows_all(const std::string& output, std::string_view content) {
-    static const RegularExpression number(R"((?m)^[ \t]*\d+[ \t:])");
-    const std::string wanted = without_blanks(content);
-    for (const std::string& shown : {output, number.replace_all(output, "")}) {
-        std::vector<std::string> lines;
-        std::ranges::transform(split_lines(shown), std::back_inserter(lines), without_blanks);
-        for (auto begin = lines.begin(); begin != lines.end(); ++begin) {
-            std::string_view left = wanted;
-            for (auto line = begin; line != lines.end() && !left.empty() && left.starts_with(*line); ++line)
-                left.remove_prefix(line->size());
-            if (left.empty()) return true;
-        }
-    }
-    return false;
+bool shows_all(std::string_view output, std::string_view content) {
+    return !lines_with(output, content).empty() || !lines_with(without_line_numbers(output), content).empty();
 }
 
 constexpr std::size_t most_named = 10;

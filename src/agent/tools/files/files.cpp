@@ -265,6 +265,18 @@ Result<TextRead> read_edited(const fs::path& path) {
     return TextRead{std::move(text), std::move(bytes)};
 }
 
+// Where only the blanks are others, its lines save a step.
+ToolOutcome not_found(const fs::path& path, std::string_view text, std::string_view snippet) {
+    std::string there = lines_with(text, snippet);
+    if (there.empty()) there = lines_with(text, without_line_numbers(snippet));
+    return tool_error(
+        fmt::format("old_text was not found in {}", path.string()),
+        there.empty() || there.size() > most_characters
+            ? "- read_file it again and copy the snippet exactly (whitespace matters)."
+            : fmt::format("- copy the snippet exactly (whitespace matters). These are its lines:\n{}",
+                          there));
+}
+
 ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments) {
     const std::string old_text = arguments.text("old_text");
     if (old_text.empty()) return tool_error(std::string(edit_needs));
@@ -273,9 +285,7 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
     if (!before) return could_not("read", path, before.error().sentence);
 
     const auto [after, count] = replace_snippet(before->text, old_text, arguments.text("new_text"));
-    if (count == 0)
-        return tool_error(fmt::format("old_text was not found in {}", path.string()),
-                          "- read_file it again and copy the snippet exactly (whitespace matters).");
+    if (count == 0) return not_found(path, before->text, old_text);
     if (count > 1 && !arguments.flag("replace_all"))
         return tool_error(fmt::format("old_text appears {} times in {}", count, path.string()),
                           "- include more surrounding lines to make it unique, or set replace_all.");

@@ -1,5 +1,6 @@
 #include "agent/tools/files/snippet.h"
 
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -113,6 +114,13 @@ SnippetReplacement replace_unseen(std::string_view text, std::string_view snippe
     return replaced;
 }
 
+std::string without_blanks(std::string_view text) {
+    std::string rest;
+    for (const std::string_view word : split_words(text))
+        rest += word;
+    return rest;
+}
+
 } // namespace
 
 SnippetReplacement replace_snippet(std::string_view text, std::string_view snippet, std::string_view with) {
@@ -128,6 +136,29 @@ SnippetReplacement replace_snippet(std::string_view text, std::string_view snipp
 std::string replace_whole_text(const std::string& text, std::string_view with) {
     if (!text.contains(windows_end)) return std::string(with);
     return replace_snippet(text, replace_all(text, windows_end, unix_end), with).text;
+}
+
+std::string lines_with(std::string_view text, std::string_view snippet) {
+    const std::string wanted = without_blanks(snippet);
+    const auto behind_line = [&](std::size_t at) {
+        return std::min(text.find('\n', at), text.size() - 1) + 1;
+    };
+    for (std::size_t begin = 0; begin < text.size(); begin = behind_line(begin)) {
+        std::string_view left = wanted;
+        for (std::size_t at = begin, next; at < text.size(); at = next) {
+            next = behind_line(at);
+            const std::string line = without_blanks(text.substr(at, next - at));
+            if (!left.starts_with(line) || (line.empty() && at == begin)) break;
+            left.remove_prefix(line.size());
+            if (left.empty()) return std::string(text.substr(begin, next - begin));
+        }
+    }
+    return "";
+}
+
+std::string without_line_numbers(std::string_view text) {
+    static const RegularExpression number(R"((?m)^[ \t]*\d+[ \t:])");
+    return number.replace_all(text, "");
 }
 
 } // namespace zizo
