@@ -151,6 +151,7 @@ test.each([
     ["let me know if you recieved teh parcel\nfrom monday on i work at home", "let me know if you received the parcel\nfrom Monday on I work at home"],
     ["@Tom did you recieve teh invoice\n#general is definately right", "@Tom did you receive the invoice\n#general is definitely right"],
     ["Hi Priya,\nI recieved the parcel, thanks.\nBest,\nOnur", "Hi Priya,\nI received the parcel, thanks.\nBest,\nOnur"],
+    ["Zeynep is definately coming.\n\nOnur wants a invoice", "Zeynep is definitely coming.\n\nOnur wants an invoice"],
     ["bring teh cake;\nif i see teh others, i say so", "bring the cake;\nif I see the others, I say so"],
     ["Yes, i have it.\n\nOn Monday Tom wrote:\n> did you recieve teh invoice?\n  >> I dont have it\nSee you tommorow", "Yes, I have it.\n\nOn Monday Tom wrote:\n> did you recieve teh invoice?\n  >> I dont have it\nSee you tomorrow"],
 ])('"Fix" mends the sure mistakes in %j', async (text, mended) => {
@@ -172,6 +173,8 @@ test.each([
     "Try and guide them, which is different than that.",
     "Vi ses i morgen.\nRing til mig.\nAlles im Griff!\nLe livre dont on parle\nA la carte",
     "Usare password diverse per differenti account.\nUltimo accesso\nControllare se il disco è pieno.\nFile personali",
+    "Toplinjen i GNOME Shell",
+    "Connessione mobile a Internet lenta",
     "The video uses the Theora format, so search for theora.",
     "for i in items:\n    recieve(i)\nif (late ? a : b) return;",
     "if ! test_have_prereq PERL\nnocase ?\n    options.dot ?\n    : options.late ? first\nk,keep-going",

@@ -5,6 +5,7 @@ import { isMasked } from "./mask";
 import { anyOf, setOf } from "./rules/rule";
 import { isOtherEnglish } from "./slip";
 import { type UnknownWord, wordPattern } from "./spelling";
+import commonestWords from "./tables/common-words.json";
 import { isCapitalized } from "./text";
 
 const fewestWords = 8; // that tell their language: around a line with less, the text has to be English too
@@ -17,6 +18,8 @@ const everydayWords =
     it, me, my, no, of, oh, ok, on, or, pm, re, so, to, tv, uh, um, up, us, vs, we, im, mr, ms, dr, st,
     cm, ft, g, gb, ghz, hz, kb, kg, khz, km, kwh, l, lb, mb, mhz, mins, ml, mm, oz, tb,
     btw, cya, fyi, haha, idk, imo, lol, msg, n, np, omg, pc, pls, plz, ppl, r, tbh, thx, ty, u, ur`);
+
+const plainEnglish = new Set(commonestWords.slice(0, 100).filter((word) => word.length > 1));
 
 // One of these is enough, of the next it takes two.
 const onlyInCode = [
@@ -40,8 +43,12 @@ const isCode = (line: string) =>
 interface Words {
     all: number;
     strange: number;
+    plain: number;
+    openers: number; // that nobody knows
 }
 const isEnglish = ({ all, strange }: Words) => 6 * strange <= all;
+// "Onur is" begins with a name, "Toplinjen i" with another language.
+const isName = ({ openers, plain }: Words) => openers === 0 || plain > 0;
 
 // Leaves the others to the user. `unknown`: the words of the text that no rule explains.
 export function autocorrectOnlyInProse(
@@ -57,10 +64,14 @@ export function autocorrectOnlyInProse(
         return !isMasked({ offset, length: word.length }, text);
     };
     const wordsBetween = (start: number, end: number): Words => {
-        const counts = { all: 0, strange: 0 };
+        const counts = { all: 0, strange: 0, plain: 0, openers: 0 };
         for (const { 0: word, index } of text.slice(start, end).matchAll(wordPattern)) {
-            if (isCapitalized(word)) continue; // a name tells nothing, known or not
+            if (isCapitalized(word)) {
+                if (unexplained.has(start + index)) ++counts.openers;
+                continue;
+            }
             ++counts.all;
+            if (plainEnglish.has(word)) ++counts.plain;
             if (isStrange(word, start + index)) ++counts.strange;
         }
         return counts;
@@ -69,11 +80,9 @@ export function autocorrectOnlyInProse(
         const line = /.*/.exec(text.slice(start, start + longestLine))![0];
         const end = start + line.length;
         const words = wordsBetween(start, end);
-        return (
-            !isCode(line) &&
-            isEnglish(words) &&
-            (words.all >= fewestWords || isEnglish(wordsBetween(Math.max(0, start - around), end + around)))
-        );
+        const isLong = words.all >= fewestWords;
+        const near = isLong ? words : wordsBetween(Math.max(0, start - around), end + around);
+        return !isCode(line) && isEnglish(words) && isEnglish(near) && isName(near);
     };
 
     const lines = new Map<number, boolean>();
