@@ -37,8 +37,12 @@ export function isMasked(span: Span, text: string): boolean {
     return last.mask.subarray(span.offset, endOf(span)).includes(1);
 }
 
+// What webmail puts above another's mail, which it doesn't mark in the text.
+const quoteBegin = /^[ \t]*(?:On .{1,200} wrote:|From: .{1,200}\n(?:Sent|Date): .*)$(?!\s*>)/m;
+
 // What somebody else has written, in a mail that answers it.
 export function isQuoted({ offset }: Span, text: string): boolean {
+    if (quoteBegin.test(text.slice(0, offset))) return true;
     const lineStart = text.lastIndexOf("\n", offset - 1) + 1;
     return /^[ \t]*>/.test(text.slice(lineStart, offset + 1));
 }
