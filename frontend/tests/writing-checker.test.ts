@@ -153,6 +153,7 @@ test.each([
     ["Hi Priya,\nI recieved the parcel, thanks.\nBest,\nOnur", "Hi Priya,\nI received the parcel, thanks.\nBest,\nOnur"],
     ["Zeynep is definately coming.\n\nOnur wants a invoice", "Zeynep is definitely coming.\n\nOnur wants an invoice"],
     ["Yes, i have it.\n\nOn Fri, 4 Dec 2026 at 10:00, Tom <tom@example.org> wrote:\n\nDid you recieve it?\n\nTom", "Yes, I have it.\n\nOn Fri, 4 Dec 2026 at 10:00, Tom <tom@example.org> wrote:\n\nDid you recieve it?\n\nTom"],
+    ["Please send me a other one.", "Please send me another one."],
     ["bring teh cake;\nif i see teh others, i say so", "bring the cake;\nif I see the others, I say so"],
     ["Yes, i have it.\n\nOn Monday Tom wrote:\n> did you recieve teh invoice?\n  >> I dont have it\nSee you tommorow", "Yes, I have it.\n\nOn Monday Tom wrote:\n> did you recieve teh invoice?\n  >> I dont have it\nSee you tomorrow"],
 ])('"Fix" mends the sure mistakes in %j', async (text, mended) => {
