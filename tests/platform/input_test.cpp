@@ -100,16 +100,18 @@ TEST(Typing, comes_before_what_the_user_types_while_his_keys_are_held) {
         });
         auto held = input->hold_users_keys();
         std::jthread typing([&] {
-            for (const xcb_keysym_t key : {XKB_KEY_h, XKB_KEY_i, XKB_KEY_j, XKB_KEY_k}) {
+            for (const char letter : std::string_view("abcdefghijkl")) {
                 user.down(XKB_KEY_Shift_L);
                 system_clock().sleep(20ms);
-                user.press({key});
+                user.press({xcb_keysym_t(letter)});
                 user.up(XKB_KEY_Shift_L);
-                user.press({key});
+                user.press({xcb_keysym_t(letter)});
             }
         });
-        for (int word = 0; word < 20; ++word)
-            ASSERT_TRUE(input->type_text("One ", {}, form.window()));
+        for (int word = 0; word < 20; ++word) {
+            ASSERT_TRUE(input->press(std::array{*key_named("shift"), *key_named("o")}, form.window()));
+            ASSERT_TRUE(input->type_text("ne ", {}, form.window()));
+        }
         typing.join();
         user.down(XKB_KEY_Shift_L); // and he is still typing
         user.down(XKB_KEY_x);
@@ -119,7 +121,7 @@ TEST(Typing, comes_before_what_the_user_types_while_his_keys_are_held) {
         user.press({XKB_KEY_y});
         for (int word = 0; word < 20; ++word)
             text += "One ";
-        text += "HhIiJjKkXy";
+        text += "AaBbCcDdEeFfGgHhIiJjKkLlXy";
         EXPECT_TRUE(form.comes_to_hold("notes=" + text)) << form.content();
     }
 }

@@ -210,17 +210,16 @@ public:
             if (is_escape) activity_.note_own_escape();
             for (xcb_keycode_t code : codes)
                 key_event(code, true);
+            // Together: a Shift of the user's between them would come up with ours.
+            auto held = key_held;
+            for (xcb_keycode_t code : codes | std::views::reverse)
+                key_event(code, false, std::exchange(held, 0ms));
         });
-        system_clock().sleep(key_held);
-        for (xcb_keycode_t code : codes | std::views::reverse)
-            key_event(code, false);
-        const auto let_go = carry_out();
         if (may_press_button(keys)) read_at_[codes.back()] = system_clock().steady_now();
         if (may_copy) {
             KeyWatch().wait_until_keys_have_passed(input_method_aside_.process, time_for_one_key);
             input_method_aside_.let_in(false);
         }
-        TRY(let_go);
         return pressed;
     }
 
@@ -646,12 +645,12 @@ private:
         return was_on;
     }
 
-    void key_event(xcb_keycode_t code, bool down) {
+    void key_event(xcb_keycode_t code, bool down, Milliseconds later = 0ms) {
         keys_under_way_ = true;
         if (down) activity_.note_own_press();
         if (held_keys_ && !passage_) passage_.emplace(*held_keys_);
-        xcb_test_fake_input(x_, down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code, XCB_CURRENT_TIME, XCB_NONE, 0,
-                            0, 0);
+        xcb_test_fake_input(x_, down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code, std::uint32_t(later.count()),
+                            XCB_NONE, 0, 0, 0);
     }
 
     void let_button_rise(xcb_keycode_t code, const std::stop_token& stop) {
