@@ -26,6 +26,7 @@ struct TakenText {
     std::string text;            // as the program gave it, with its line ends
     bool whole_field = false;    // nothing was selected
     bool has_more = false;       // a picture, a link, a mention: pasting a text over it would remove that
+    bool is_formatted = false;   // or has more
     bool is_in_page = false;     // where words can be replaced by themselves
     bool outlasts_paste = false; // what is pasted is added to it
     UsersCaret caret{};          // if nothing was selected

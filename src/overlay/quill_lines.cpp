@@ -116,7 +116,7 @@ Result<> QuillLines::mend_by_keys(std::string_view mended, const std::function<R
 Result<> QuillLines::mend(std::string_view line, std::string_view mended) {
     if (field_ && line.contains('\n')) return mend_by_keys(mended, [&] { return mend(line, mended); });
     const auto found = find_next_line(line);
-    const bool has_things = taken_.has_more && hands_.last_copy().is_formatted;
+    const bool has_things = taken_.is_formatted && hands_.last_copy().is_formatted;
     (void)hands_.clipboard.set_content(users_copy_); // which the paste gives back later
     TRY(has_gone_undisturbed());
     const auto [text, keys] = TRY(found);
@@ -177,7 +177,7 @@ Result<> QuillLines::has_gone_undisturbed() const {
 Result<QuillLines::Found> QuillLines::find_next_line(std::string_view line) {
     if (field_) {
         // It needn't be copied again to know that, unless there may be more than letters.
-        if (selects_told_ && !taken_.has_more) return Found{spot_.text, count_characters(spot_.text)};
+        if (selects_told_ && !taken_.is_formatted) return Found{spot_.text, count_characters(spot_.text)};
         if (const std::size_t keys = TRY(keys_over(spot_.text)); keys > 0) return Found{spot_.text, keys};
         TRY(hands_.press("left")); // the page knows of another selection, but the caret is there
         field_.reset();

@@ -74,6 +74,7 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
         if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
         return TakenText{.text = std::move(selected),
                          .has_more = !keys.is_editor && copied.has_things,
+                         .is_formatted = !keys.is_editor && copied.is_formatted,
                          .is_in_page = hands_.is_in_page(place),
                          .outlasts_paste = hands_.clipboard.form("TK_APPLICATION").has_value()};
     });
@@ -94,6 +95,7 @@ Result<TakenText> QuillSelection::take_whole_field(const Place& place, std::opti
     taken.is_in_page = hands_.is_in_page(place);
     taken.outlasts_paste = hands_.clipboard.form("TK_APPLICATION").has_value();
     taken.has_more = keys.is_document ? !copied.is_plain_letter : !keys.is_editor && copied.is_formatted;
+    taken.is_formatted = taken.has_more;
     if (!taken.text.empty()) TRY(hands_.press("right")); // the user's next key would replace what is selected
     if (!caret->told_by) taken.caret.text = with_line_feeds(taken.text);
     TRY(hands_.put_back(taken.caret, taken.caret.text, place, stop));
@@ -149,7 +151,7 @@ Result<> QuillSelection::replace_in(const Place& place, const TakenText& taken, 
     if (!selected)
         return fail("The original text is no longer selected in your app - select it there and try again.");
     TRY(hands_.has_stayed_in_front(place.window));
-    if (is_by_lines && (taken.has_more || wanted.contains('\n') || text.contains('\n')))
+    if (is_by_lines && (taken.is_formatted || wanted.contains('\n') || text.contains('\n')))
         return QuillLines(hands_, place, taken, users_keys, stop).replace(parts);
     if (taken.outlasts_paste) TRY(hands_.press("delete"));
     return hands_.paste_over(wanted, text, place, stop);

@@ -419,13 +419,18 @@ TEST_F(QuillInAPage, MendsEachWordOfABoldOne) {
         SCOPED_TRACE(start.front());
         const OpenProgram browser(start, "Text: ");
         const DesktopWindow window = hands.windows->describe(browser.window());
-        const auto taken = quill.take(window, {});
-        ASSERT_TRUE(taken) << taken.error().sentence;
-        const auto replaced =
-            quill.replace(window, *taken, "I got the second parcel yesterday, and the bill too.", {});
-        EXPECT_TRUE(replaced) << replaced.error().sentence;
-        const auto text = "Text: <p>I got <b>the second parcel</b> yesterday, and the <i>bill</i> too.</p>";
-        EXPECT_TRUE(eventually([&] { return browser.title().starts_with(text); })) << browser.title();
+        const auto mend = [&](std::string_view mended, std::string_view text) {
+            const auto taken = quill.take(window, {});
+            ASSERT_TRUE(taken) << taken.error().sentence;
+            const auto replaced = quill.replace(window, *taken, mended, {});
+            EXPECT_TRUE(replaced) << replaced.error().sentence;
+            EXPECT_TRUE(eventually([&] { return browser.title().starts_with(text); })) << browser.title();
+        };
+        mend("I got the second parcel yesterday, and the bill too.",
+             "Text: <p>I got <b>the second parcel</b> yesterday, and the <i>bill</i> too.</p>");
+        ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+a"));
+        mend("I got the second letter yesterday, and a bill too.",
+             "Text: <p>I got <b>the second letter</b> yesterday, and a <i>bill</i> too.</p>");
     }
 }
 
