@@ -488,6 +488,8 @@ TEST(TextsForTheModel, TakeNoProgramsWordsForSomethingElse) {
         {"run_command", {{"stderr", "az: you are not signed in"}}, "fix the cause"},
         {"run_command", {{"stderr", "Error: Cannot find module './totl'"}}, "fix the cause"},
         {"run_command", {{"stderr", "Error: Cannot find module 'express'"}}, "Install first"},
+        {"run_command", {{"stderr", "ModuleNotFoundError: No module named 'docx'"}}, "soffice --headless"},
+        {"run_command", {{"stderr", "convert: not allowed by the security policy `PDF'"}}, "soffice"},
         {"run_command", {{"stderr", "write error: Broken pipe (os error 32)"}}, "fix the cause"},
         {"run_command", {{"stderr", "No space left on device (os error 28)"}}, "The disk is full"},
         {"run_command", {{"stderr", "git@a.b: Permission denied (publickey)."}}, "takes no key"},

@@ -43,6 +43,12 @@ constexpr Hint hints_for_commands[] = {
     {"missing script|could not read package.json|enoent&package.json",
      "Wrong folder or wrong script name. Run inspect_workspace on the project folder: it lists the real "
      "package.json scripts and the package manager, and the cwd to use."},
+    // As most desktops are set up. For a document nothing has to be installed.
+    {"pdflatex not found|security policy `pdf'|named 'docx|named 'openpyxl|dependency 'openpyxl|named "
+     "'pypdf|named 'reportlab|named 'fpdf",
+     "LibreOffice does this with nothing more installed: `soffice --headless --convert-to pdf FILE...` takes "
+     "documents, tables and pictures, and makes docx, xlsx and csv too; `pdfunite` joins PDFs. read_file "
+     "reads all of these, and create_document writes Word."},
     // A slip in a path, and no dependency.
     {"cannot find module '.|cannot find module '/|can't resolve '.|can't resolve '/", nullptr},
     {"cannot find module|module not found|err_module_not_found|modulenotfounderror|no module named",
