@@ -21,14 +21,27 @@ bool is_given(const Json& args, std::string_view name) {
     return value && !value->is_null();
 }
 
+// Which argument is called so. "filePath" is "file_path": models write both.
+std::optional<std::string> given_as(const Json& args, std::string_view name) {
+    const auto letters_of = [](std::string_view text) {
+        std::string letters = lower_case_ascii(text);
+        std::erase(letters, '_');
+        return letters;
+    };
+    for (const auto& [given, value] : args.items())
+        if (!value.is_null() && letters_of(given) == letters_of(name)) return given;
+    return std::nullopt;
+}
+
 void rename_aliases(const ToolRecord& tool, Json& args) {
     for (const auto& [declared, others] : tool.aliases) {
         if (is_given(args, declared)) continue;
-        const auto other =
-            std::ranges::find_if(others, [&](const auto& name) { return is_given(args, name); });
-        if (other == others.end()) continue;
-        Json value = std::move(args[*other]);
-        args.erase(*other);
+        auto name = given_as(args, declared);
+        for (auto other = others.begin(); !name && other != others.end(); ++other)
+            name = given_as(args, *other);
+        if (!name) continue;
+        Json value = std::move(args[*name]);
+        args.erase(*name);
         args[declared] = std::move(value);
     }
 }
