@@ -181,6 +181,9 @@ TEST_F(WhatATaskLeaves, IsACommitOfWhichItKnowsWhatIsTheUsers) {
     EXPECT_THAT(said_of("git add -A && git commit -qm b"), HasSubstr("that you have not made: notes."));
     in_shop("echo more >> notes");
     EXPECT_EQ(said_of("git commit -qam notes"), "") << "then he wants his own in it";
+    EXPECT_EQ(said_of("echo c >> b; git commit -qa --amend --no-edit"), "") << "it was committed already";
+    EXPECT_EQ(said_of("git rm -q --cached notes; echo notes > .gitignore; git add -A; git commit -qm c"), "")
+        << "he keeps it";
 }
 
 } // namespace

@@ -94,6 +94,20 @@ void bring_stashed_back(const ToolCall& call, const fs::path& repository, const 
                                "uncommitted changes are back, and nothing of them is left in the stash.";
 }
 
+// The files with something new in them: an amended commit also holds all that the earlier one had.
+std::vector<std::string> newly_committed(const fs::path& repository, const std::string& commit) {
+    std::vector<std::string> question = {"diff", "-c",   "--name-only", "--diff-filter=d",
+                                         "-z",   commit, commit + "^@"};
+    const std::string places =
+        run_git_text(repository, {"log", "--walk-reflogs", "-6", "--format=%H"}, patience, {}).value_or("");
+    for (const std::string_view earlier : split_lines(places))
+        if (earlier != commit) question.emplace_back(earlier);
+    if (question.back() == commit + "^@") return {}; // the first of all
+    const std::string names = run_git_text(repository, std::move(question), patience, {}).value_or("");
+    const auto files = split(names, std::string_view("\0", 1));
+    return {files.begin(), files.end() - 1};
+}
+
 // `git add -A && git commit` also takes what the user was at when the task began. The model hears of it while
 // it can still mend that. Where all of it is the user's, he has asked for just that.
 std::vector<std::string> others_work_committed(const RunServices& services, const std::string& task,
@@ -107,18 +121,11 @@ std::vector<std::string> others_work_committed(const RunServices& services, cons
                    return path_within_dir(file, path) || path.ends_with("(now " + file.string() + ")");
                });
     };
-    const std::string names =
-        run_git_text(repository, {"diff-tree", "--no-commit-id", "--name-only", "-r", "-z", commits.back()},
-                     patience, {})
-            .value_or("");
+    const auto committed = newly_committed(repository, commits.back());
     std::vector<std::string> others;
-    std::size_t all = 0;
-    for (const std::string_view name : split(names, std::string_view("\0", 1))) {
-        if (name.empty()) continue;
-        ++all;
-        if (!is_of_a_task(repository / name)) others.emplace_back(on_one_line(name));
-    }
-    return others.size() < all ? others : std::vector<std::string>();
+    for (const std::string& name : committed)
+        if (!is_of_a_task(repository / name)) others.push_back(on_one_line(name));
+    return others.size() < committed.size() ? others : std::vector<std::string>();
 }
 
 } // namespace
