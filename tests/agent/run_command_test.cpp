@@ -156,7 +156,8 @@ TEST_F(Commands, GiveManyPhotosManyNames) {
           "i=1\nfor f in *.jpg; do\n  mv \"$f\" \"summer-$i.jpg\"\n  ((i++))\ndone",
           "n=1; for f in *.jpg; do mv \"$f\" \"summer-${n}.jpg\"; let n++; done",
           "n=1; for f in *.jpg; do new=summer-$n.jpg; mv \"$f\" \"$new\"; n=$((n + 1)); done",
-          "i=0; ls *.jpg | while read -r f; do mv \"$f\" summer-$i.jpg; let \"i += 1\"; done"})
+          "i=0; ls *.jpg | while read -r f; do mv \"$f\" summer-$i.jpg; let \"i += 1\"; done",
+          "for f in *.jpg; do tac \"$f\" > \"$f.new\" && mv \"$f.new\" \"$f\"; done"})
         EXPECT_FALSE(fails(line)) << line;
     EXPECT_TRUE(fails("for f in *.jpg; do mv \"$f\" summer.jpg; done"));
     EXPECT_FALSE(fails("i=1; for f in *.jpg; do mv -n \"$f\" summer-$i.jpg; i=$((i+1)); done"));

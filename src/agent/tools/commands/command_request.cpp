@@ -100,7 +100,11 @@ std::optional<std::string> lost_by_moving(std::span<const PlainCommand> line) {
         const fs::path folder = folder_at(move->target);
         const bool takes_files = leads_to_folder(folder) || new_folders.contains(folder);
         if (loop && command.in_loop && !takes_files && !command.folder_is_unseen && move->files.size() == 1)
-            if (const auto moves = moves_in(*loop, *move, command.folder); moves && names_left > 0) {
+            if (auto moves = moves_in(*loop, *move, command.folder); moves && names_left > 0) {
+                // sort "$f" > "$f.new" && mv "$f.new" "$f"
+                std::erase_if(*moves, [&](const auto& made) {
+                    return !is_there(made.first) && std::ranges::count(loop->files, made.second) > 0;
+                });
                 if (auto taken = name_taken_twice(*moves)) return taken;
                 continue;
             }
