@@ -132,8 +132,10 @@ std::string_view word_for(AppKind kind) {
 AppKind app_kind_for_exe(std::string_view program) { return known_program(program).kind; }
 
 Pace pace_in(const DesktopWindow& window, const AskControl& ask) {
-    const bool is_for_text = app_kind_for_exe(window.program) != AppKind::other || keys_by_name(window) ||
-                             window.traits().is_made_of_pages;
+    // In one for files a list has the keyboard, and the first letter opens the field.
+    const bool is_dialog = window.owner != 0;
+    const bool is_for_text = !is_dialog && (app_kind_for_exe(window.program) != AppKind::other ||
+                                            keys_by_name(window) || window.traits().is_made_of_pages);
     const bool reads_on = is_for_text || takes_text(ask()) || holds_pseudo_terminal(window.process);
     return reads_on ? Pace::of_program : Pace::of_hand;
 }

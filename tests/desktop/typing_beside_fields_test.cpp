@@ -1,5 +1,6 @@
 #include "support/accessible_desktop.h"
 #include "support/hands.h"
+#include "support/test_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -28,6 +29,17 @@ TEST(Typing, ends_where_a_letter_has_opened_a_window) {
     const auto typed = hands.keyboard.type_unicode_text("anna");
     ASSERT_FALSE(typed);
     EXPECT_THAT(typed.error().sentence, testing::StartsWith("a key has opened another window after "));
+}
+
+// As where it lists the files to open.
+TEST(Typing, arrives_whole_in_a_dialog_of_an_editor) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    Hands hands;
+    fs::copy_file(TEST_CALCULATOR, folder / "gedit");
+    const OpenProgram program({(folder / "gedit").string(), "dialog"}, "Typed:");
+    ASSERT_TRUE(hands.keyboard.type_unicode_text("/home/ann"));
+    EXPECT_TRUE(eventually([&] { return program.title() == "Typed: /home/ann"; })) << program.title();
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 // A window in which no field has the keyboard, for tests that type there. Started as "calculator" its digits
 // press buttons; as "drawing" the first letter leads the keyboard to the command line, and follows it there;
-// as "list" the letter A opens a dialog with a field. Its title ends with what has arrived.
+// so it does as "dialog", which belongs to another window; as "list" the letter A opens a dialog with a
+// field. Its title ends with what has arrived.
 
 #include <QApplication>
 #include <QDialog>
@@ -29,6 +30,7 @@ private:
 
 int main(int count, char** arguments) {
     QApplication application(count, arguments);
+    QWidget behind;
     QWidget window;
     const auto show = [&](const QString& arrived) { window.setWindowTitle("Typed: " + arrived); };
     show("");
@@ -62,6 +64,10 @@ int main(int count, char** arguments) {
         rows->addWidget(commands);
         QObject::connect(commands, &QLineEdit::textChanged, show);
         drawing->setFocus();
+    }
+    if (application.arguments().last() == "dialog") {
+        behind.show();
+        window.setParent(&behind, Qt::Dialog);
     }
     window.resize(400, 500);
     window.show();
