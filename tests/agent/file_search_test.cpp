@@ -113,7 +113,8 @@ TEST_F(FileSearch, TakesPatternsAndTellsWhatItLeftOut) {
     put("Bill May.PDF");
     put("bill.pdf.txt");
     put("My Targets/2026/bill.pdf");
-    EXPECT_THAT(found("*.pdf"), UnorderedElementsAre("Bill May.PDF"));
+    for (const char* pattern : {"*.pdf", "**/*.pdf"})
+        EXPECT_THAT(found(pattern), UnorderedElementsAre("Bill May.PDF"));
     EXPECT_THAT(call("find_files", {{"name_contains", "*.pdf"}}).data.value("note", ""),
                 EndsWith((home / "My Targets").string()));
     EXPECT_THAT(found("bill", "~/My Targets"), UnorderedElementsAre("My Targets/2026/bill.pdf"));
@@ -127,7 +128,9 @@ TEST_F(FileSearch, FindsLinesWhateverTheCaseOfLetters) {
     EXPECT_EQ(search("invoice", ".TXT"), "a.txt:1: invoice " + std::string(192, 'x'));
     EXPECT_EQ(call("search_in_files", {{"folder", "~"}, {"query", "invoice"}}).text, "3 matches");
     EXPECT_EQ(search("nowhere"), "No matches.");
-    EXPECT_THAT(search("here|there"), HasSubstr("letter by letter"));
+    for (const char* pattern : {"there|sent", "invoice.*sent$", "^ +- "})
+        EXPECT_EQ(search(pattern, "md"), "notes.MD:2: - Invoice SENT") << pattern;
+    EXPECT_EQ(search("a || b"), "No matches.");
     EXPECT_EQ(search(" "), "(error)");
 }
 

@@ -8,6 +8,7 @@
 #include "base/file_text.h"
 #include "base/files.h"
 #include "base/folder_walk.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "base/text_finder.h"
 #include "base/text_in_file.h"
@@ -136,11 +137,13 @@ ToolOutcome find_files_tool(const ToolCallContext& context, const ToolArguments&
                             const GuardConfig& config) {
     const auto name = arguments.trimmed("name_contains");
     if (!name) return tool_error("name_contains is required");
+    const fs::path last = fs::path(*name).filename(); // of "**/*.pdf"
     const fs::path root = arguments.trimmed("root") ? resolve_agent_path(arguments.text("root"))
                                                     : user_folder(UserFolder::home).value_or("/");
     if (!is_there(root)) return no_such_folder(root);
 
-    const NameSearch search = find_files_walk(root, WantedName(*name), config, context.stop);
+    const NameSearch search =
+        find_files_walk(root, WantedName(last.empty() ? *name : last.native()), config, context.stop);
     if (context.stop.stop_requested()) return tool_error("Stopped.");
     std::vector<std::string> matches;
     for (const std::string& path : search.found)
@@ -232,23 +235,46 @@ private:
     std::unique_ptr<char[]> bytes_ = std::make_unique_for_overwrite<char[]>(largest_file + 1);
 };
 
+// Letter by letter, or as grep would take it.
+class WantedText {
+public:
+    explicit WantedText(std::string_view query) : letters_(query) {}
+    static std::optional<WantedText> as_pattern(std::string_view query) {
+        if (query.find_first_of("|*^\\") == std::string_view::npos) return std::nullopt;
+        auto pattern = RegularExpression::parse(query, RegularExpression::Case::ignored);
+        if (!pattern || pattern->found_in("")) return std::nullopt; // "a || b" would be anywhere
+        WantedText wanted(query);
+        wanted.pattern_ = std::move(*pattern);
+        return wanted;
+    }
+    bool is_ascii() const { return !pattern_ && letters_.is_ascii(); }
+    bool may_be_in(std::string_view text) const { return pattern_ || letters_.found_in(text); }
+    bool is_in_line(std::string_view line) const {
+        return pattern_ ? pattern_->found_in(line) : letters_.found_in(line);
+    }
+
+private:
+    TextFinder letters_;
+    std::optional<RegularExpression> pattern_;
+};
+
 // The letters of ASCII are the same in every encoding but UTF-16.
-bool is_decoded_first(std::string_view text, const TextFinder& wanted) {
+bool is_decoded_first(std::string_view text, const WantedText& wanted) {
     if (encoding_of(text).kind != FileEncoding::Kind::utf8) return true;
     return !wanted.is_ascii() && holds_text(text) && !is_valid_utf8(text);
 }
 
 std::vector<std::string> matching_lines(const std::string& path, std::string_view text,
-                                        const TextFinder& wanted) {
+                                        const WantedText& wanted) {
     std::vector<std::string> found;
     std::string decoded;
     if (is_decoded_first(text, wanted)) text = decoded = text_in_file(text);
-    if (!wanted.found_in(text) || !holds_text(text)) return found;
+    if (!wanted.may_be_in(text) || !holds_text(text)) return found;
     if (!is_valid_utf8(text)) text = decoded = text_in_file(text);
     std::size_t number = 0;
     for (const std::string_view line : split_lines(text)) {
         ++number;
-        if (!wanted.found_in(line)) continue;
+        if (!wanted.is_in_line(line)) continue;
         // The path stands before the first line of a file alone.
         found.push_back(fmt::format("{}:{}: {}", found.empty() ? to_valid_utf8(path) : "", number,
                                     first_characters(trim(line), longest_line)));
@@ -267,10 +293,9 @@ bool has_extension(const fs::path& path, const std::string& extension) {
     return lower_case(path.extension().string()) == "." + extension;
 }
 
-ContentSearch search_in_files_walk(const fs::path& folder, std::string_view query,
+ContentSearch search_in_files_walk(const fs::path& folder, const WantedText& wanted,
                                    const std::string& extension, const GuardConfig& config,
                                    std::stop_token stop) {
-    const TextFinder wanted(query);
     const std::vector<FoundFile> files = files_below(folder, stop);
     const auto is_wanted = [&](const FoundFile& file) {
         return extension.empty() || has_extension(file.path, extension);
@@ -347,15 +372,18 @@ ToolOutcome search_in_files_tool(const ToolCallContext& context, const ToolArgum
 
     if (const auto text = may_be_searched(root); !text) return tool_error(text.error().sentence);
 
-    const auto [lines, documents, stopped_early] =
-        search_in_files_walk(root, *query, extension_filter(arguments), config, context.stop);
+    const auto search = [&](const WantedText& wanted) {
+        return search_in_files_walk(root, wanted, extension_filter(arguments), config, context.stop);
+    };
+    ContentSearch found = search(WantedText(*query));
+    if (const auto pattern = WantedText::as_pattern(*query); pattern && found.lines.empty())
+        found = search(*pattern);
     if (context.stop.stop_requested()) return tool_error("Stopped.");
+    const auto& [lines, documents, stopped_early] = found;
     if (lines.empty()) {
         constexpr std::string_view none = "No matches.";
-        const bool is_pattern = query->find_first_of("|\\*") != std::string::npos;
         const std::string_view said =
             stopped_early ? "No matches in the files scanned - narrow the folder or add an extension filter."
-            : is_pattern  ? "No matches. The query is taken letter by letter; grep -rE finds a pattern."
                           : none;
         return {.text = std::string(none),
                 .data = {{"result", std::string(said) + note_of_documents(documents)}}};
