@@ -2,6 +2,8 @@
 // keyboard from no program, so that none closes a list or forgets its selection.
 #include "platform/linux/x11/held_keys.h"
 
+#include "platform/linux/x11/typing_layout.h"
+
 #include <xcb/xtest.h>
 
 #include <algorithm>
@@ -17,18 +19,10 @@ constexpr Milliseconds time_to_let_go = 300ms;
 
 HeldKeys::HeldKeys(XConnection& x, UserActivity& activity, xcb_keycode_t escape)
     : x_(x), activity_(activity), escape_(escape) {
-    if (!x_.has(xcb_input_id)) return;
-    const auto version = x_.ask(xcb_input_xi_query_version, xcb_input_xi_query_version_reply, 2, 0);
-    const auto devices =
-        x_.ask(xcb_input_xi_query_device, xcb_input_xi_query_device_reply, XCB_INPUT_DEVICE_ALL);
-    if (!version || !devices) return;
-    for (auto all = xcb_input_xi_query_device_infos_iterator(devices.get()); all.rem;
-         xcb_input_xi_device_info_next(&all)) {
-        if (all.data->type != XCB_INPUT_DEVICE_TYPE_SLAVE_KEYBOARD) continue;
-        const std::string_view name(xcb_input_xi_device_info_name(all.data), all.data->name_len);
-        if (name.ends_with("XTEST keyboard") && ours_ == 0) ours_ = all.data->deviceid;
-        devices_.push_back(all.data->deviceid);
-    }
+    const Keyboards keyboards = keyboards_of(x_);
+    if (keyboards.all.empty()) return;
+    devices_ = keyboards.all;
+    ours_ = keyboards.of_tests;
     for (const auto device : devices_)
         hold(device);
     hold_clicks(true);

@@ -13,23 +13,6 @@ namespace zizo {
 
 namespace {
 
-// The keyboard that the server presses for its test extension. It belongs to the first pair of pointer and
-// keyboard, as we do.
-std::uint16_t test_keyboard(XConnection& x) {
-    if (!x.has(xcb_input_id)) return XCB_XKB_ID_USE_CORE_KBD;
-    const auto version = x.ask(xcb_input_xi_query_version, xcb_input_xi_query_version_reply, 2, 0);
-    const auto devices =
-        x.ask(xcb_input_xi_query_device, xcb_input_xi_query_device_reply, XCB_INPUT_DEVICE_ALL);
-    if (!version || !devices) return XCB_XKB_ID_USE_CORE_KBD;
-    for (auto all = xcb_input_xi_query_device_infos_iterator(devices.get()); all.rem;
-         xcb_input_xi_device_info_next(&all)) {
-        const std::string_view name(xcb_input_xi_device_info_name(all.data), all.data->name_len);
-        if (all.data->type == XCB_INPUT_DEVICE_TYPE_SLAVE_KEYBOARD && name.ends_with("XTEST keyboard"))
-            return all.data->deviceid;
-    }
-    return XCB_XKB_ID_USE_CORE_KBD;
-}
-
 // Keys of the number block type digits only under Num Lock.
 bool on_number_block(xcb_keysym_t symbol) { return symbol >= XKB_KEY_KP_Space && symbol <= XKB_KEY_KP_Equal; }
 
@@ -57,6 +40,24 @@ bool acts_by_its_place(xcb_keycode_t code) {
 
 } // namespace
 
+Keyboards keyboards_of(const XConnection& x) {
+    if (!x.has(xcb_input_id)) return {};
+    const auto version = x.ask(xcb_input_xi_query_version, xcb_input_xi_query_version_reply, 2, 0);
+    const auto devices =
+        x.ask(xcb_input_xi_query_device, xcb_input_xi_query_device_reply, XCB_INPUT_DEVICE_ALL);
+    if (!version || !devices) return {};
+    Keyboards keyboards;
+    for (auto each = xcb_input_xi_query_device_infos_iterator(devices.get()); each.rem;
+         xcb_input_xi_device_info_next(&each)) {
+        if (each.data->type != XCB_INPUT_DEVICE_TYPE_SLAVE_KEYBOARD) continue;
+        const std::string_view name(xcb_input_xi_device_info_name(each.data), each.data->name_len);
+        if (name.ends_with("XTEST keyboard") && keyboards.of_tests == 0)
+            keyboards.of_tests = each.data->deviceid;
+        keyboards.all.push_back(each.data->deviceid);
+    }
+    return keyboards;
+}
+
 xcb_keycode_t usual_key(xcb_keysym_t symbol) {
     constexpr std::pair<xcb_keycode_t, std::string_view> rows[] = {
         {10, "1234567890-="}, {24, "qwertyuiop[]"}, {38, "asdfghjkl;'`"}, {51, "\\zxcvbnm,./"}};
@@ -68,7 +69,8 @@ xcb_keycode_t usual_key(xcb_keysym_t symbol) {
 TypingLayout::TypingLayout(XConnection& x) : x_(x), device_(XCB_XKB_ID_USE_CORE_KBD) {
     if (!x.works() || !x.has(xcb_xkb_id)) return;
     x.ask(xcb_xkb_use_extension, xcb_xkb_use_extension_reply, 1, 0);
-    device_ = test_keyboard(x);
+    // It belongs to the first pair of pointer and keyboard, as we do.
+    if (const auto ours = keyboards_of(x).of_tests; ours != 0) device_ = ours;
 }
 
 bool TypingLayout::refresh() {

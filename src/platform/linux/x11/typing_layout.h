@@ -15,6 +15,13 @@
 
 namespace zizo {
 
+// What is pressed behind the one keyboard that programs see.
+struct Keyboards {
+    std::vector<std::uint16_t> all;
+    std::uint16_t of_tests = 0; // that the server presses for its test extension; 0: there is none
+};
+Keyboards keyboards_of(const XConnection& x);
+
 // Where an American keyboard has it; 0: nowhere. Under a layout without Latin letters browsers know their
 // shortcuts by these places alone, and so do we.
 xcb_keycode_t usual_key(xcb_keysym_t symbol);
