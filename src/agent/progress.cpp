@@ -4,8 +4,6 @@
 #include "base/outside_text.h"
 #include "base/trace.h"
 
-#include <array>
-
 namespace zizo {
 
 namespace {

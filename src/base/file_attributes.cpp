@@ -1,7 +1,5 @@
 #include "base/file_attributes.h"
 
-#include "base/text.h"
-
 #include <sys/xattr.h>
 
 #include <algorithm>

@@ -1,7 +1,6 @@
 #include "base/process_tree.h"
 
 #include "base/clock.h"
-#include "base/descriptor.h"
 #include "base/files.h"
 #include "base/folder_entries.h"
 #include "base/running_process.h"
@@ -15,12 +14,10 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <random>
-#include <set>
 #include <signal.h>
 #include <span>
 #include <sstream>
 #include <thread>
-#include <vector>
 
 namespace zizo {
 

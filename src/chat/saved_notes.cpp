@@ -1,7 +1,6 @@
 #include "chat/saved_notes.h"
 
 #include "base/encoding.h"
-#include "base/text.h"
 
 #include <algorithm>
 

@@ -4,8 +4,6 @@
 #include "workspace/documents/documents.h"
 
 #include <cstdio>
-#include <cstdlib>
-#include <exception>
 #include <malloc.h>
 
 namespace zizo {

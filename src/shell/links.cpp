@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "platform/external_programs.h"
-#include "shell/qt_values.h"
 
 #include <QStringList>
 

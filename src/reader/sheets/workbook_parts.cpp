@@ -1,7 +1,6 @@
 #include "reader/sheets/workbook_parts.h"
 
 #include "base/files.h"
-#include "base/text.h"
 #include "reader/sheets/compound_file.h"
 #include "reader/sheets/spreadsheet.h"
 

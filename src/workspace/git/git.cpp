@@ -5,8 +5,6 @@
 #include "base/text.h"
 #include "workspace/git/repository_code.h"
 
-#include <set>
-
 namespace zizo {
 
 namespace {

@@ -3,8 +3,6 @@
 #include "base/login_environment.h"
 #include "base/process.h"
 
-#include <algorithm>
-
 namespace zizo {
 
 namespace {

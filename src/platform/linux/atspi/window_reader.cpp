@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <array>
 #include <list>
-#include <map>
 #include <unordered_set>
 
 namespace zizo {
