@@ -1,6 +1,6 @@
 #include "desktop/agent_window.h"
 
-#include "base/clock.h"
+#include "base/comes_to_be.h"
 #include "desktop/nothing_done.h"
 #include "desktop/text_keys.h"
 
@@ -459,11 +459,10 @@ bool AgentWindow::take_lost_menu() {
     constexpr Milliseconds until_click_is_known = 150ms, between_looks = 10ms;
     const bool is_open = windows_.foreground() == run_.menu_in && windows_.has_open_menu(run_.menu_in);
     if (is_open || std::exchange(run_.menu_in, 0) == 0) return false;
-    for (auto waited = 0ms; waited < until_click_is_known; waited += between_looks) {
-        if (!run_.loan->is_out() || run_.history().user_pressed > run_.looked_at) return true;
-        system_clock().sleep(between_looks);
-    }
-    return false;
+    const auto has_gone_on = [&] {
+        return !run_.loan->is_out() || run_.history().user_pressed > run_.looked_at;
+    };
+    return comes_to_be(has_gone_on, until_click_is_known, between_looks);
 }
 
 bool AgentWindow::is_choosing() {

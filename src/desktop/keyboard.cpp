@@ -1,6 +1,6 @@
 #include "desktop/keyboard.h"
 
-#include "base/clock.h"
+#include "base/comes_to_be.h"
 #include "base/text.h"
 
 namespace zizo {
@@ -146,12 +146,11 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
 
 // With a dialog: a spreadsheet about the columns, a terminal whether the lines may run.
 bool Keyboard::has_asked(const DesktopWindow& window, const std::stop_token& stop) {
-    const auto deadline = system_clock().steady_now() + time_to_ask;
-    do {
+    const auto is_in_front = [&] {
         const DesktopWindow front = windows_.describe(windows_.foreground());
-        if (front.id != 0 && front.id != window.id && front.process == window.process) return true;
-    } while (system_clock().steady_now() < deadline && system_clock().sleep(between_looks, stop));
-    return false;
+        return front.id != 0 && front.id != window.id && front.process == window.process;
+    };
+    return comes_to_be(is_in_front, time_to_ask, between_looks, stop);
 }
 
 Result<Keyboard::Entered> Keyboard::paste_or_type(std::string_view text, std::stop_token stop,
@@ -195,11 +194,7 @@ bool Keyboard::is_read(const Paste& paste, std::uint64_t times) {
 
 bool Keyboard::is_read_within(const Paste& paste, std::uint64_t times, Milliseconds limit,
                               const std::stop_token& stop) {
-    const auto deadline = system_clock().steady_now() + limit;
-    while (!is_read(paste, times))
-        if (system_clock().steady_now() > deadline || !system_clock().sleep(between_looks, stop))
-            return false;
-    return true;
+    return comes_to_be([&] { return is_read(paste, times); }, limit, between_looks, stop);
 }
 
 Result<> Keyboard::wait_until_read(const Paste& paste, const std::stop_token& stop) {

@@ -1,6 +1,6 @@
 #include "desktop/keyboard_loan.h"
 
-#include "base/clock.h"
+#include "base/comes_to_be.h"
 
 #include <utility>
 
@@ -146,9 +146,7 @@ bool KeyboardLoan::give_back() {
         // What he types next is meant for the window that he has clicked in, and waits until that has turned
         // up.
         keys->hand_on_click();
-        for (auto waited = 0ms; waited < time_to_turn && windows_.foreground() == now.front.id;
-             waited += between_looks)
-            system_clock().sleep(between_looks);
+        comes_to_be([&] { return windows_.foreground() != now.front.id; }, time_to_turn, between_looks);
         keys->hand_on();
         return false;
     }
@@ -183,11 +181,11 @@ void KeyboardLoan::close_menus(WindowId window) {
     for (int level = 0; level < deepest && windows_.has_open_menu(window); ++level) {
         const auto open = windows_.popups_of(window);
         desktop_.press_escape();
-        for (auto waited = 0ms; windows_.has_open_menu(window) && windows_.popups_of(window) == open;
-             waited += between_looks) {
-            if (waited >= time_to_close) return; // it takes no Escape, and the next would go to the window
-            system_clock().sleep(between_looks);
-        }
+        const auto has_closed = [&] {
+            return !windows_.has_open_menu(window) || windows_.popups_of(window) != open;
+        };
+        // It takes no Escape, and the next would go to the window.
+        if (!comes_to_be(has_closed, time_to_close, between_looks)) return;
     }
 }
 

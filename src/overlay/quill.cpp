@@ -1,5 +1,6 @@
 #include "overlay/quill.h"
 
+#include "base/comes_to_be.h"
 #include "base/text.h"
 #include "overlay/seen_text.h"
 #include "platform/session.h"
@@ -102,8 +103,7 @@ void Quill::wait_until_up() {
         const auto window = desktop_.own_windows.state(quill);
         return !window || window->focused;
     };
-    for (auto waited = 0ms; !is_up() && waited < time_to_come_up; waited += between_looks)
-        system_clock().sleep(between_looks);
+    comes_to_be(is_up, time_to_come_up, between_looks);
 }
 
 std::optional<QuillCapture> Quill::quill_pending() {

@@ -1,7 +1,7 @@
 // fcitx5 and ibus on D-Bus, through GIO.
 #include "platform/linux/input_method.h"
 
-#include "base/clock.h"
+#include "base/comes_to_be.h"
 #include "base/files.h"
 #include "base/state_folder.h"
 #include "base/text.h"
@@ -45,8 +45,7 @@ public:
     }
     void come_to_use(const std::string& wanted) const {
         choose(wanted);
-        for (auto waited = 0ms; engine() != wanted && waited < slowest_change; waited += between_looks)
-            system_clock().sleep(between_looks);
+        comes_to_be([&] { return engine() == wanted; }, slowest_change, between_looks);
     }
 
     // The one among the user's engines that changes nothing.

@@ -2,6 +2,7 @@
 // so are links and whatever else stands among the words.
 #include "platform/field_text.h"
 
+#include "base/comes_to_be.h"
 #include "base/text.h"
 #include "platform/linux/atspi/accessible_answers.h"
 #include "platform/linux/atspi/selected_text.h"
@@ -165,11 +166,7 @@ private:
         else
             bus.ask(element, text, "SetSelection", ignored, std::int32_t{0}, from, to);
         bus.finish();
-        for (auto waited = 0ms; waited < time_to_select; waited += between_looks) {
-            if (is_selected(bus, place)) return true;
-            if (!system_clock().sleep(between_looks, stop)) return false;
-        }
-        return false;
+        return comes_to_be([&] { return is_selected(bus, place); }, time_to_select, between_looks, stop);
     }
 
     static bool is_selected(BusConversation& bus, const Place& place) {

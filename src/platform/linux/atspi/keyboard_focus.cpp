@@ -3,6 +3,7 @@
 // place of its sheets, never comes back: their tree is looked through from here.
 #include "platform/keyboard_focus.h"
 
+#include "base/comes_to_be.h"
 #include "base/trace.h"
 #include "platform/input.h"
 #include "platform/linux/atspi/accessible_answers.h"
@@ -291,10 +292,9 @@ private:
     PutBack go_behind_selection_in(WindowId window) {
         return [this, window,
                 watch = std::make_shared<SelectionWatch>(xcb_window_t(window))](const std::stop_token& stop) {
-            for (auto waited = 0ms; waited < time_to_select; waited += between_looks_at_field) {
-                if (watch->has_selected()) return void(input_.press(std::array{*key_named("right")}, window));
-                if (!system_clock().sleep(between_looks_at_field, stop)) return;
-            }
+            const auto has_selected = [&] { return watch->has_selected(); };
+            if (comes_to_be(has_selected, time_to_select, between_looks_at_field, stop))
+                (void)input_.press(std::array{*key_named("right")}, window);
         };
     }
 

@@ -1,7 +1,7 @@
 // Other programs' windows by EWMH and ICCCM, through XCB.
 #include "platform/desktop_windows.h"
 
-#include "base/clock.h"
+#include "base/comes_to_be.h"
 #include "base/files.h"
 #include "base/running_process.h"
 #include "base/text.h"
@@ -139,10 +139,8 @@ public:
             raise_and_focus(xcb_window_t(window));
 
         constexpr Milliseconds longest_wait = 1s, between_looks = 2ms;
-        for (Milliseconds waited = 0ms; waited < longest_wait; waited += between_looks) {
-            if (is_in_front(xcb_window_t(window))) return {};
-            system_clock().sleep(between_looks);
-        }
+        const auto has_come = [&] { return is_in_front(xcb_window_t(window)); };
+        if (comes_to_be(has_come, longest_wait, between_looks)) return {};
         return fail("The desktop did not bring the window to the front");
     }
 

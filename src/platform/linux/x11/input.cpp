@@ -1,7 +1,7 @@
 // Synthetic mouse and key events by the XTEST extension, through XCB.
 #include "platform/input.h"
 
-#include "base/clock.h"
+#include "base/comes_to_be.h"
 #include "base/text.h"
 #include "platform/global_shortcuts.h"
 #include "platform/linux/atspi/field_writer.h"
@@ -17,10 +17,6 @@
 #include <xcb/xtest.h>
 #include <xkbcommon/xkbcommon-keysyms.h>
 #include <xkbcommon/xkbcommon.h>
-
-#define explicit explicit_ // a field of this header has the name of a keyword
-#include <xcb/xkb.h>
-#undef explicit
 
 #include <algorithm>
 #include <array>
@@ -270,11 +266,11 @@ public:
         std::lock_guard lock(acting_);
         if (!layout_.refresh()) return;
         const xcb_keycode_t code = layout_.key_with(xkb_keysym_to_lower(key.symbol));
-        for (auto waited = 0ms; waited < limit; waited += 15ms) {
+        const auto is_let_go = [&] {
             const auto down = x_.ask(xcb_query_keymap, xcb_query_keymap_reply);
-            const bool is_held = held_modifiers() != 0 || (down && is_among(*down, code));
-            if (!is_held || !system_clock().sleep(15ms, stop)) return;
-        }
+            return held_modifiers() == 0 && !(down && is_among(*down, code));
+        };
+        comes_to_be(is_let_go, limit, 15ms, stop);
     }
 
     bool wait_until_keys_are_read(Milliseconds limit, std::stop_token stop) override {
@@ -685,8 +681,7 @@ private:
         TRY(carry_out());
         // The window manager gets each click first and hands it on when it has time; keys would overtake it.
         // Until then the button counts as down.
-        for (auto waited = 0ms; is_down(meant) && waited < slowest_manager; waited += 2ms)
-            system_clock().sleep(2ms);
+        comes_to_be([&] { return !is_down(meant); }, slowest_manager, 2ms);
         return {};
     }
 
