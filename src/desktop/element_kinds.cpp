@@ -13,14 +13,13 @@ struct Role {
 };
 
 // In the order of the types.
-constexpr ControlType first_type = ControlType::button;
 constexpr std::string_view role_words[] = {
-    "button",   "calendar",  "checkbox", "combobox",   "edit",        "link",     "image",     "listitem",
-    "list",     "menu",      "menubar",  "menuitem",   "progressbar", "radio",    "scrollbar", "slider",
-    "spinner",  "statusbar", "tab",      "tabitem",    "text",        "toolbar",  "tooltip",   "tree",
-    "treeitem", "custom",    "group",    "thumb",      "datagrid",    "dataitem", "document",  "splitbutton",
-    "window",   "pane",      "header",   "headeritem", "table",       "titlebar", "separator"};
-static_assert(std::size(role_words) == std::size_t(ControlType::separator) - std::size_t(first_type) + 1);
+    "control",  "button",   "calendar",   "checkbox", "combobox", "edit",        "link",        "image",
+    "listitem", "list",     "menu",       "menubar",  "menuitem", "progressbar", "radio",       "scrollbar",
+    "slider",   "spinner",  "statusbar",  "tab",      "tabitem",  "text",        "toolbar",     "tooltip",
+    "tree",     "treeitem", "custom",     "group",    "dataitem", "document",    "splitbutton", "window",
+    "pane",     "header",   "headeritem", "table",    "titlebar", "separator"};
+static_assert(std::size(role_words) == std::size_t(ControlType::separator) + 1);
 
 // What else the model may call them. "tab" means the tabs, not the bar that holds them.
 constexpr Role other_words[] = {
@@ -41,9 +40,7 @@ constexpr Role other_words[] = {
 
 } // namespace
 
-std::string_view word_for(ControlType type) {
-    return type == ControlType::unknown ? "control" : role_words[std::size_t(type) - std::size_t(first_type)];
-}
+std::string_view word_for(ControlType type) { return role_words[std::size_t(type)]; }
 
 std::optional<ControlType> type_for(std::string_view role) {
     constexpr ControlType shown[] = {ControlType::image, ControlType::list, ControlType::menu,
@@ -53,7 +50,7 @@ std::optional<ControlType> type_for(std::string_view role) {
     if (other != std::end(other_words)) return other->type;
     const auto* told = std::ranges::find(role_words, word);
     if (told == std::end(role_words)) return std::nullopt;
-    const auto type = ControlType(int(first_type) + int(told - role_words));
+    const auto type = ControlType(told - role_words);
     const bool is_asked_for =
         std::ranges::count(interactive_types, type) + std::ranges::count(shown, type) > 0;
     return is_asked_for ? std::optional(type) : std::nullopt;
