@@ -5,7 +5,6 @@
 #include "agent/origins.h"
 #include "base/record.h"
 
-#include <cstddef>
 #include <mutex>
 #include <optional>
 #include <set>

@@ -3,7 +3,6 @@
 #include "chat/history_writer.h"
 #include "desktop/screen_context.h"
 
-#include <optional>
 #include <string>
 
 namespace zizo {

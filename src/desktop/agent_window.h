@@ -9,8 +9,6 @@
 #include <optional>
 #include <stop_token>
 #include <string>
-#include <string_view>
-#include <vector>
 
 namespace zizo {
 

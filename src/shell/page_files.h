@@ -4,7 +4,6 @@
 #include <QWebEngineUrlSchemeHandler>
 #include <functional>
 #include <optional>
-#include <string>
 #include <string_view>
 
 namespace zizo {

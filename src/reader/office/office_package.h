@@ -3,7 +3,6 @@
 #include "base/zip_archive.h"
 
 #include <cstdint>
-#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
