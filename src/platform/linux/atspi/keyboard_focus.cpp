@@ -88,7 +88,7 @@ public:
         bus_.await_first_answers_for(first_sign_of_life);
         do
             look_into(programs);
-        while (!has_text_control_ && is_browser_ && bus_.time_left() > slowest_program - time_to_describe &&
+        while (is_browser_ && !is_told() && bus_.time_left() > slowest_program - time_to_describe &&
                system_clock().sleep(between_looks));
         trace("focus: {}, beside text controls: {}", field_ ? int(field_->role) : 0, has_text_control_);
         FocusedControl control = answer();
@@ -104,6 +104,10 @@ public:
     }
 
 private:
+    // A browser that has just come to the front knows a moment later where it has the keyboard, and then how
+    // high that field is.
+    bool is_told() const { return has_text_control_ && (field_ ? field_->height > 0 : is_elsewhere_); }
+
     void look_into(const Programs& programs) {
         const auto& all = programs.of_process.empty() ? programs.in_sandboxes : programs.of_process;
         const bool is_certain = !programs.of_process.empty();
