@@ -34,7 +34,7 @@ Services::Services(Shell& shell, const std::string& backend_url)
     add_skill_tools(tools, skills);
     add_file_search_tools(tools, guard_settings);
     add_undo_tool(tools, file_history, past_tasks, guard_settings);
-    add_command_tool(tools, guard_settings, [this] { return processes_with_windows(*windows); });
+    add_command_tool(tools, guard_settings, [this] { return windows->list(); });
     add_job_tools(tools, jobs, guard_settings);
     add_workspace_tool(tools);
     add_web_tools(tools, guard_settings, shell);

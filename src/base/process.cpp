@@ -440,25 +440,30 @@ Result<FinishedProcess> run_process(const ProcessSpec& spec, const RunLimits& li
     Exchange exchange{state.process.get(),  stopped, state.input, limits.input, {state.output, limits},
                       {state.error, limits}};
 
+    constexpr Milliseconds between_looks = 500ms;
+    bool is_over = false, is_left = false;
+    while (!exchange.has_ended && !is_over && !is_left) {
+        exchange.carry_on_until([&] { return exchange.has_ended; },
+                                limits.goes_on ? std::min(deadline, time_after(between_looks)) : deadline);
+        is_over = exchange.was_stopped || std::chrono::steady_clock::now() >= deadline;
+        is_left = !exchange.has_ended && limits.goes_on && limits.goes_on(child.id());
+    }
     FinishedProcess finished;
-    if (exchange.carry_on_until([&] { return exchange.has_ended; }, deadline)) {
+    if (exchange.has_ended) {
         finished.exit_code = child.exit_code().value();
+    } else if (is_left) {
+        finished.end = FinishedProcess::End::left_running;
+        child.let_go();
     } else {
         finished.end = exchange.was_stopped ? FinishedProcess::End::stopped : FinishedProcess::End::timed_out;
-        if (limits.goes_on && limits.goes_on(child.id())) {
-            finished.end = FinishedProcess::End::left_running;
-            child.let_go();
-        } else {
-            child.end_tree(limits.patience);
-        }
+        child.end_tree(limits.patience);
     }
     state.input.close();
     // Both are read all the while, so only an end of the output leaves the other one something to wait for.
-    const bool is_over = finished.end != FinishedProcess::End::left_running;
-    if (is_over &&
+    if (!is_left &&
         exchange.carry_on_until([&] { return exchange.output.ended(); }, time_after(limits.output_grace)))
         exchange.carry_on_until([&] { return exchange.error.ended(); }, time_after(limits.error_grace));
-    finished.output_held_open = !exchange.output.ended() && !exchange.was_stopped;
+    finished.output_held_open = !is_left && !exchange.output.ended() && !exchange.was_stopped;
     finished.output = exchange.output.take();
     finished.error = exchange.error.take();
     return finished;

@@ -57,7 +57,7 @@ struct RunLimits {
     Milliseconds output_grace = 3s, error_grace = 500ms;
     // On time-out and stop it is asked to end first, and gets so long to tidy up: git leaves its locks else.
     Milliseconds patience = Milliseconds::zero();
-    // Asked then with the program's number: whether it lives on without us.
+    // Asked now and then, and at the end, with the program's number: whether it lives on without us.
     std::function<bool(pid_t)> goes_on = {};
 };
 

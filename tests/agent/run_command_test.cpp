@@ -2,6 +2,7 @@
 #include "base/files.h"
 #include "base/login_environment.h"
 #include "base/process.h"
+#include "base/text.h"
 #include "support/eventually.h"
 #include "support/processes.h"
 #include "support/test_home.h"
@@ -24,8 +25,12 @@ struct Commands : testing::Test {
     ToolCalls agent;
 
     Commands() {
-        add_command_tool(agent.tools, settings, [this] { return std::set<pid_t>{editor()}; });
+        add_command_tool(agent.tools, settings, [this] {
+            return std::vector{
+                DesktopWindow{.id = 1, .program = shown_program, .process = std::uint32_t(editor())}};
+        });
     }
+    std::string shown_program = "zenity";                                                // which no menu has
     pid_t editor() const { return std::stoi(read_file(home / "editor").value_or("0")); } // shows a window
     ToolOutcome run(Json arguments) { return agent.call("run_command", std::move(arguments)); }
     ToolOutcome run(const char* command) { return run(Json{{"command", command}}); }
@@ -221,6 +226,32 @@ TEST_F(Commands, LiveOnWhereTheyShowAWindow) {
     EXPECT_EQ(outcome.data["ok"], true);
     EXPECT_TRUE(is_running(editor())) << "the user may be at work there";
     ::kill(editor(), SIGKILL);
+}
+
+TEST_F(Commands, AreWaitedForNoLongerThanAnApplicationNeedsToOpen) {
+    shown_program = "mousepad";
+    for (const char* line : {"echo begun; echo $$ > editor; exec sleep 1000",
+                             "echo begun; sh -c 'echo $$ > editor; exec sleep 1000'; echo closed"}) {
+        const ToolOutcome outcome = run({{"command", line}, {"timeout_seconds", 60}, {"cwd", "~"}});
+        EXPECT_EQ(outcome.data["ok"], true) << line;
+        EXPECT_EQ(outcome.data["stdout"], "begun\n") << line;
+        EXPECT_LT(outcome.data["duration_ms"], 30'000) << line;
+        EXPECT_TRUE(is_running(editor())) << line;
+        ::kill(editor(), SIGKILL);
+    }
+    EXPECT_EQ(
+        run({{"command", "sh -c 'echo $$ > editor; exec sleep 1000' & sleep 3; echo looked"}, {"cwd", "~"}})
+            .data["stdout"],
+        "looked\n");
+    ::kill(editor(), SIGKILL);
+    const char* const test = "import subprocess\n"
+                             "subprocess.run(['sh', '-c', 'echo $$ > editor; exec sleep 2'])\n"
+                             "print('2 tests passed')";
+    EXPECT_EQ(
+        run({{"command", fmt::format("python3 -c \"{}\"", replace_all(test, "$", "\\$"))}, {"cwd", "~"}})
+            .data["stdout"],
+        "2 tests passed\n")
+        << "it works with the application";
 }
 
 // Whoever types the line in a terminal doesn't end that by it.

@@ -1,18 +1,24 @@
 #include "agent/tools/commands/run_command.h"
 
+#include "agent/safety/commands/programs.h"
 #include "agent/tools/commands/command_request.h"
 #include "agent/tools/output_spill.h"
 #include "base/encoding.h"
 #include "base/files.h"
 #include "base/login_environment.h"
 #include "base/process_tree.h"
+#include "base/running_process.h"
 #include "base/text.h"
+#include "platform/external_programs.h"
 #include "platform/folders.h"
 #include "workspace/git/repository_code.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <memory>
+#include <mutex>
+#include <set>
 
 namespace zizo {
 
@@ -32,11 +38,51 @@ std::string short_result(const FinishedProcess& finished, std::string_view outpu
     return is_blank(text) ? "(no output)" : text;
 }
 
+using Windows = std::vector<DesktopWindow>;
+
 // In which the user may be at work.
-bool shows_window(pid_t command, const std::string& task, const std::set<pid_t>& with_windows) {
+bool shows_window(pid_t command, const std::string& task, const Windows& windows) {
     return std::ranges::any_of(process_trees_with(task_variable, task), [&](const RunningTree& tree) {
         return tree.processes.contains(command) &&
-               std::ranges::any_of(tree.processes, [&](pid_t id) { return with_windows.contains(id); });
+               std::ranges::any_of(windows, [&](const DesktopWindow& window) {
+                   return tree.processes.contains(pid_t(window.process));
+               });
+    });
+}
+
+// Between the two there are only shells that wait for nothing else, and what has come with the program:
+// "oosplash" starts "soffice.bin". Whatever else has opened it, such as a test in a browser, is still at
+// work, and so is `gedit & make`.
+bool only_waits_for(pid_t command, pid_t program) {
+    const auto file_of = [](pid_t process) {
+        std::error_code kept_from_us;
+        return fs::read_symlink(fmt::format("/proc/{}/exe", process), kept_from_us);
+    };
+    const auto is_waiting_shell = [&](pid_t process) {
+        const std::string children =
+            read_file(fmt::format("/proc/{0}/task/{0}/children", process)).value_or("");
+        return does(file_of(process).filename().native(), reads_commands) &&
+               split_words(children).size() == 1;
+    };
+    const fs::path folder = file_of(program).parent_path();
+    const bool has_own_folder = folder.filename() != "bin";
+    auto process = running_process(program);
+    while (process && process->id != command) {
+        process = running_process(process->parent);
+        if (process && !is_waiting_shell(process->id) &&
+            !(has_own_folder && file_of(process->id).parent_path() == folder))
+            return false;
+    }
+    return process.has_value();
+}
+
+// What the desktop has in its menu is there for the user. Of others, such as a question in a window, the
+// output is wanted. A window that closes again at once has not come to stay.
+bool only_shows_application(pid_t command, const Windows& windows, std::set<WindowId>& seen) {
+    return std::ranges::any_of(windows, [&](const DesktopWindow& window) {
+        return !window.part_of_desktop && only_waits_for(command, pid_t(window.process)) &&
+               !seen.insert(window.id).second && !does(window.program, shows_shell) &&
+               !application_name(window.program, window.class_name).empty();
     });
 }
 
@@ -73,7 +119,7 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
         data["note"] =
             fmt::format("It shows a window, so it was left running after {}s. Such a program opens "
                         "at once with open_app.",
-                        limit.count());
+                        std::chrono::ceil<std::chrono::seconds>(took).count());
     if (request.environment.contains("ZIZO_FORBIDDEN") && !finished->succeeded() &&
         lower_case(error).contains("permission denied"))
         data["rule_note"] =
@@ -87,6 +133,21 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
             .data = std::move(data),
             .found_nothing = found_nothing};
 }
+
+// A shell tells at its end how its commands have ended, also the one that was left running: the descriptor
+// that it writes to must be nobody else's by then.
+class LeftRunning {
+public:
+    void add(pid_t shell, CommandRequest request) {
+        const std::lock_guard held(lock_);
+        std::erase_if(left_, [](const auto& each) { return !running_process(each.first); });
+        left_.emplace_back(shell, std::move(request));
+    }
+
+private:
+    std::mutex lock_;
+    std::vector<std::pair<pid_t, CommandRequest>> left_;
+};
 
 Result<fs::path> new_log_file() {
     const fs::path folder = TRY(private_temporary_folder("vedid-av-agent-logs"));
@@ -125,9 +186,9 @@ Result<GitEnvironment> environment_for_looking(const CommandRequest& request, Mi
 
 } // namespace
 
-void add_command_tool(ToolSet& tools, const GuardSettings& settings, ProcessesWithWindows with_windows) {
-    tools.add("run_command", [&settings, with_windows](const ToolCallContext& context,
-                                                       const ToolArguments& arguments) {
+void add_command_tool(ToolSet& tools, const GuardSettings& settings, OpenWindows open_windows) {
+    tools.add("run_command", [&settings, open_windows, left_running = std::make_shared<LeftRunning>()](
+                                 const ToolCallContext& context, const ToolArguments& arguments) {
         auto request = read_command_request(context, arguments, settings.load_guard_config());
         if (!request) return tool_error(request.error());
         const std::chrono::seconds limit(arguments.count("timeout_seconds", 45, 1, 300));
@@ -136,12 +197,20 @@ void add_command_tool(ToolSet& tools, const GuardSettings& settings, ProcessesWi
         request->environment.insert(git->variables.begin(), git->variables.end());
         request->environment.insert(context.environment.begin(), context.environment.end());
 
-        const auto goes_on = [&](pid_t command) {
-            return with_windows && shows_window(command, context.mandate->id, with_windows());
+        const auto end = std::chrono::steady_clock::now() + limit;
+        pid_t left = 0;
+        const auto goes_on = [&, seen = std::set<WindowId>()](pid_t command) mutable {
+            const Windows windows = open_windows ? open_windows() : Windows();
+            const bool is_over = context.stop.stop_requested() || std::chrono::steady_clock::now() >= end;
+            const bool is_left = is_over ? shows_window(command, context.mandate->id, windows)
+                                         : only_shows_application(command, windows, seen);
+            if (is_left) left = command;
+            return is_left;
         };
         ToolOutcome outcome = arguments.flag("background")
                                   ? leave_running(*request)
                                   : run_to_its_end(*request, limit, goes_on, context.stop);
+        if (left != 0) left_running->add(left, std::move(*request));
         if (bool_member(outcome.data, "ok") == false && !is_login_environment_known())
             outcome.data["path_note"] =
                 "The user's login shell has not told its PATH yet, so programs that only it names are "
