@@ -563,6 +563,47 @@ TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
     EXPECT_TRUE(asks("rm *.docx; rm -rf Invoices"));
 }
 
+TEST_F(FilesOfTheUser, AreNotMeantWhereATaskUndoesItsOwnWork) {
+    const std::string there = agent.home.temporary() / "work";
+    const auto asks = [&](const std::string& line) {
+        return asked_by([&] { run(replace_all(line, "THERE", there)); }) > 0;
+    };
+    put("shop/a b.c", "int a;\n");
+    put("shop/c.c", "int c;\n");
+    const std::string commit =
+        "git init -q && git add . && git -c user.name=a -c user.email=a@b commit -qm 1";
+    ASSERT_EQ(std::system(("cd " + (folder / "shop").string() + " && " + commit).c_str()), 0);
+    for (const char* line :
+         {"rm -rf THERE && mkdir THERE && touch THERE/a", "rm -rf THERE", "cp -r shop THERE",
+          "rm -rf THERE/*", "cd shop && sed -i s/int/long/ *.c", "cd shop && git checkout -- 'a b.c'",
+          "cd shop && git restore .", "sed -i s/int/long/ shop/c.c", "sed -i s/c/d/ shop/c.c",
+          "cd shop && git checkout c.c"})
+        EXPECT_FALSE(asks(line)) << line;
+    EXPECT_EQ(content("shop/a b.c") + content("shop/c.c"), "int a;\nint c;\n");
+    write("new/deep/a.txt", "a");
+    EXPECT_FALSE(asks("rm -rf new")) << "nothing else lies there";
+
+    ASSERT_TRUE(replace_file(agent.home.temporary() / "his/a.txt", "a"));
+    EXPECT_TRUE(asks("rm -rf THERE/../his"));
+
+    const auto changes = [&](const std::string& text) { put("shop/c.c", text); };
+    const std::function<void()> ways[] = {
+        [&] { changes("int mine;\n"); }, [&] { changes("int mine;\n"), run("sed -i s/int/long/ shop/c.c"); },
+        [&] { run("sed -i s/int/long/ shop/c.c"), changes("long mine;\n"); },
+        [&] { run("sed -i s/int/long/ shop/c.c"), changes("int mine;\n"), run("sed -i s/int/a/ shop/c.c"); }};
+    for (const auto& way : ways)
+        for (const char* line : {"cd shop && git restore c.c", "cd shop && git checkout -- .",
+                                 "cd shop && git checkout -f master"}) {
+            mandate = std::make_shared<Mandate>(); // one that has heard no such no
+            changes("int c;\n");
+            way();
+            EXPECT_TRUE(asks(line)) << line;
+        }
+    mandate = std::make_shared<Mandate>();
+    EXPECT_TRUE(asks("mkdir THERE; mv shop THERE; rm -rf THERE"));
+    EXPECT_EQ(content("shop/a b.c"), "int a;\n");
+}
+
 TEST_F(FilesOfTheUser, AreNotDeletedByWhatIsTypedIntoAJobEither) {
     add_job_tools(agent.tools, agent.jobs, agent.guard_settings);
     agent.services.jobs = [&] { return agent.jobs.agent_jobs_list(); };

@@ -52,6 +52,7 @@ TEST_F(AWholeDay, KeepsEveryJobInSightAmongTenTabs) {
     page.wait_until("document.querySelector('.diagram img')?.complete");
     look_at("fell-short");
 
+    ASSERT_TRUE(replace_file(program.home() / "old/letter.txt", "Dear Ann"));
     const std::pair<const char*, const char*> jobs[] = {{"Back up the laptop", "sleep 200"},
                                                         {"Rename 400 holiday photos", "sleep 201"},
                                                         {"Tidy up the old folder", "rm -r ~/old"}};

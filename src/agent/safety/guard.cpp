@@ -250,11 +250,11 @@ GuardVerdict check_opened_program(const ToolCall& call) {
 
 // The reason to ask the user first, or none. Fails with the refusal.
 Result<std::string> find_risk(const GuardConfig& config, const ToolCallContext& context, const ToolCall& call,
-                              bool deletes_only_its_own) {
+                              const UndoesOwnWork& undoes_own_work) {
     if (call.name == "open_app") TRY(check_opened_program(call));
     const ReadLine& line = line_of(call);
     const Origins& origins = context.mandate->origins;
-    CommandVerdict verdict = risky_command_reason(config.unrestricted, line, origins, deletes_only_its_own);
+    CommandVerdict verdict = risky_command_reason(config.unrestricted, line, origins, undoes_own_work);
     // What reads it may be no shell: shutil.rmtree("/home")
     if (reading_of(call).typed_into != TypedInto::nothing && verdict.decision == Decision::allow)
         verdict = risky_command_reason(config.unrestricted,
@@ -313,9 +313,10 @@ GuardVerdict Guard::check(const GuardConfig& config, const ToolCallContext& cont
         TRY(check_deny_rules(config, tool, call, others));
         TRY(check_own_settings(settings_, call, others));
         TRY(check_read_only(config, context.run_id, call));
-        const bool deletes_only_its_own = &judged == &all.front() && files.deletes_only_its_own;
+        const UndoesOwnWork undoes_own_work =
+            &judged == &all.front() ? files.undoes_own_work : UndoesOwnWork();
         std::string risk = call.tool->effect != Effect::unknown
-                               ? TRY(find_risk(config, context, call, deletes_only_its_own))
+                               ? TRY(find_risk(config, context, call, undoes_own_work))
                                : "";
         if (risk.empty() && others.are_too_many && !config.deny.empty())
             risk = "naming too many files to check against your rules";

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "agent/safety/call_reading.h"
+#include "agent/safety/commands/command_safety.h"
 #include "agent/safety/commands/typed_lines.h"
 #include "agent/safety/confirmations.h"
 #include "agent/safety/guard_settings.h"
@@ -24,7 +25,7 @@ using GuardVerdict = Result<>;
 struct AboutFiles {
     // Speaks against a call that no rule forbids: a reason to ask the user, or a refusal.
     std::function<Result<std::string>()> objection{};
-    bool deletes_only_its_own = false; // which the same task has made
+    UndoesOwnWork undoes_own_work{};
 };
 
 // What keys write into a terminal: they may spell a command, or paste it.

@@ -10,6 +10,7 @@
 #include "agent/skills/skills.h"
 #include "agent/state/file_copies.h"
 #include "agent/state/made_anew.h"
+#include "agent/state/past_tasks.h"
 #include "agent/state/throw_away.h"
 #include "agent/tools/files/document_words.h"
 #include "agent/tools/files/snippet.h"
@@ -19,6 +20,7 @@
 #include "base/text.h"
 #include "base/text_in_file.h"
 #include "workspace/documents/word_writer.h"
+#include "workspace/git/git.h"
 
 #include <fmt/format.h>
 
@@ -33,6 +35,7 @@ namespace {
 using How = ChangedPath::How;
 
 constexpr std::uint64_t largest_text = 20 * 1024 * 1024;
+constexpr Milliseconds patience = 2s; // with git
 
 bool holds_files(const fs::path& folder) {
     std::error_code unreadable;
@@ -208,15 +211,61 @@ std::string FileGate::what_much_is_deleted() const {
     return std::string(folders.empty() || can_be_made_anew(folders, call_folder(call_)) ? "" : what);
 }
 
-bool FileGate::deletes_only_its_own() const {
-    auto deleted =
-        paths_ | std::views::filter([](const ChangedPath& changed) { return changed.how == How::deleted; });
-    return is_command_ && line_of(call_).text().find_first_of("$`") == std::string::npos &&
-           !deleted.empty() &&
-           std::ranges::all_of(deleted, [&](const ChangedPath& changed) { return is_own(changed.path); });
+bool FileGate::undoes_own_work(const PlainCommand& command) const {
+    const auto is_unseen = [](const std::string& word) {
+        return word.find_first_of("$`") != std::string::npos || word.ends_with(some_of_it);
+    };
+    if (!is_command_ || command.folder_is_unseen || std::ranges::any_of(command.arguments, is_unseen))
+        return false;
+    return command.program == "rm"    ? deletes_only_its_own(command)
+           : command.program == "git" ? takes_back_only_its_own(command)
+                                      : false;
 }
 
-bool FileGate::is_own(const fs::path& path) const { return services_.known_files.has_made(task_, path); }
+// Also where nothing lies, unless the line itself puts something of the user's there first.
+bool FileGate::deletes_only_its_own(const PlainCommand& removal) const {
+    int names_left = 20'000;
+    const auto is_moved = [&](const ChangedPath& changed) {
+        return changed.how == How::moved && !is_own(changed.path);
+    };
+    const auto operands = removal.operands();
+    return !operands.empty() && std::ranges::none_of(paths_changed_by(call_), is_moved) &&
+           std::ranges::all_of(operands, [&](const std::string& operand) {
+               const auto files = files_matching(path_in(removal.folder, operand), names_left);
+               return names_left > 0 &&
+                      std::ranges::all_of(files, [&](const fs::path& file) { return is_own(file); });
+           });
+}
+
+// `git restore FILE`, where the task alone has changed that since it was as git has it.
+bool FileGate::takes_back_only_its_own(const PlainCommand& git) const {
+    const auto words = git.operands();
+    if (words.size() < 2 || !is_listed(words[0], "restore checkout") || git.has_switch("f", "--force"))
+        return false;
+    std::vector<std::string> question = {"status", "--porcelain", "-z", "--"};
+    question.insert(question.end(), words.begin() + 1, words.end());
+    const auto changed = run_git_text(git.folder, std::move(question), patience, {});
+    if (!changed || changed->empty()) return false;
+    const auto tasks = services_.past_tasks.in_conversation_of(task_);
+    const fs::path repository = repository_around(git.folder / "");
+    return std::ranges::all_of(split(*changed, std::string_view("\0", 1)), [&](std::string_view line) {
+        if (line.empty() || line.starts_with(" D ")) return true; // it comes back
+        if (!line.starts_with(" M ")) return false;
+        const std::string name(line.substr(3));
+        const auto committed = run_git_text(repository, {"show", ":" + name}, patience, {});
+        return committed && services_.file_history.has_only_changes_of(tasks, repository / name, *committed);
+    });
+}
+
+bool FileGate::is_own(const fs::path& path) const {
+    const auto is_made = [&](const fs::path& each) { return services_.known_files.has_made(task_, each); };
+    if (is_made(path)) return true;
+    constexpr std::size_t most = 1000;
+    const auto entries = is_folder(path) ? entries_below(path, most) : std::vector<fs::directory_entry>();
+    return entries.size() < most && std::ranges::any_of(entries, is_made) &&
+           std::ranges::all_of(entries,
+                               [&](const fs::path& each) { return is_folder(each) || is_made(each); });
+}
 
 // Of what is made anew, none is needed.
 bool FileGate::copies_have_room() const {

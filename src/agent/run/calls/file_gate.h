@@ -2,6 +2,7 @@
 
 #include "agent/changed_path.h"
 #include "agent/run/run_services.h"
+#include "agent/safety/commands/command_line.h"
 #include "agent/state/known_files.h"
 
 #include <map>
@@ -20,7 +21,8 @@ public:
     // What speaks against the call: a reason to ask the user, or a failure when it must not be carried out.
     // Where that is `told_apart`, it is for refuse() to say why.
     Result<std::string> objection() const;
-    bool deletes_only_its_own() const; // which the task has made, as far as a command line names all of it
+    // Whether one of the line's commands deletes only what the task has made, or takes back its own changes.
+    bool undoes_own_work(const PlainCommand& command) const;
     // No user's or rule's no: the model gets what it needs for its next step.
     std::optional<ToolOutcome> refuse() const;
 
@@ -35,7 +37,9 @@ private:
     std::optional<std::pair<fs::path, std::string>> file_open_elsewhere() const; // and what shows it
     ToolOutcome show_unseen(const fs::path& file) const;
     std::string what_much_is_deleted() const;
-    bool is_own(const fs::path& path) const; // this task has made it
+    bool is_own(const fs::path& path) const; // this task has made it, or all that lies in it
+    bool deletes_only_its_own(const PlainCommand& removal) const;
+    bool takes_back_only_its_own(const PlainCommand& git) const;
     bool copies_have_room() const;
     void note_open_ends();
     void tell_joined_lines(Json& result) const;

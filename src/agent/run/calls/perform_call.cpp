@@ -70,7 +70,9 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& who
     services.guard.find_place_of(call);
     FileGate files(services, context, call);
     const auto allowed = services.guard.guard_check_call(
-        context, call, {[&] { return files.objection(); }, files.deletes_only_its_own()});
+        context, call,
+        {[&] { return files.objection(); },
+         [&](const PlainCommand& command) { return files.undoes_own_work(command); }});
     if (!allowed && context.stop.stop_requested()) return stopped();
     if (!allowed && allowed.error().kind != FailureKind::told_apart) return tool_error(allowed.error());
     // Also when it was allowed: the user may have gone on with the file while he was asked.

@@ -184,7 +184,6 @@ struct Rule {
 
 constexpr std::string_view backups = "deleting system backups (shadow copies)",
                            pushes = "force-pushing rewrites shared history",
-                           discards = "discarding uncommitted work",
                            registry = "editing the Windows registry",
                            network = "changing firewall or network settings",
                            services = "installing or removing a background service or scheduled task",
@@ -203,8 +202,8 @@ constexpr Rule rules[] = { // the first that matches decides
     {refuse, "changing the boot configuration", "bcdedit", "/delete|/set"},
     {ask, pushes, "", "git push&--force"},
     {ask, pushes, "-f", "git push"},
-    {ask, discards, "", "git reset --hard|git checkout -- .|git restore ."},
-    {ask, discards, "", "git clean& -f| -d"},
+    {ask, takes_back, "", "git reset --hard|git checkout -- .|git restore ."},
+    {ask, takes_back, "", "git clean& -f| -d"},
     {ask, "running code downloaded from the internet", "", "", runs_a_download},
     {ask, deletes_a_tree, "", "", is_tree_delete_by_path},
     {ask, "changing PowerShell's security policy", "", "set-executionpolicy"},
@@ -228,13 +227,15 @@ constexpr Rule rules[] = { // the first that matches decides
 // clang-format on
 
 std::optional<std::string_view> first_reason(Decision decision, const std::vector<std::string>& texts,
-                                             bool line_runs_a_download = false, std::string_view but = "") {
+                                             bool line_runs_a_download = false,
+                                             const std::function<bool(const Rule&)>& is_unfounded = {}) {
     std::vector<Line> lines;
     for (const std::string& text : texts)
         lines.push_back({text, line_runs_a_download});
     for (const Rule& rule : rules)
-        if (rule.decision == decision && rule.reason != but &&
-            std::ranges::any_of(lines, [&](auto& line) { return rule.speaks_against(line); }))
+        if (rule.decision == decision &&
+            std::ranges::any_of(lines, [&](auto& line) { return rule.speaks_against(line); }) &&
+            !(is_unfounded && is_unfounded(rule)))
             return rule.reason;
     return std::nullopt;
 }
@@ -282,15 +283,14 @@ struct JudgedText {
     }
 };
 
-// As long as no other deletion stands in the text, such as one for another machine.
-bool deletes_only_build_output(const std::string& line, const CommandLine& read) {
-    const Tokens tokens = Line{line}.tokens;
-    const auto is_deletion = [](const PlainCommand& command) { return command.program == "rm"; };
-    return std::ranges::count_if(tokens, [](auto token) { return is_listed(token, deletions); }) ==
-               std::ranges::count_if(read.commands, is_deletion) &&
-           std::ranges::all_of(
-               read.commands | std::views::filter(is_deletion),
-               [](const PlainCommand& command) { return deletes_only_build_output(command); });
+// As long as no other of these programs stands in the text, such as one for another machine.
+bool are_harmless(std::string_view programs, const std::string& text, const CommandLine& read,
+                  auto is_harmless) {
+    const Tokens tokens = Line{text}.tokens;
+    const auto is_one = [&](const PlainCommand& command) { return is_listed(command.program, programs); };
+    return std::ranges::count_if(tokens, [&](auto token) { return is_listed(token, programs); }) ==
+               std::ranges::count_if(read.commands, is_one) &&
+           std::ranges::all_of(read.commands | std::views::filter(is_one), is_harmless);
 }
 
 std::optional<std::string_view> reason_to_refuse(const std::vector<std::string>& texts) {
@@ -321,21 +321,28 @@ std::optional<std::string_view> reason_to_refuse(const ReadLine& command) {
 }
 
 CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command, const Origins& origins,
-                                    bool deletes_only_its_own) {
+                                    const UndoesOwnWork& undoes_own_work) {
     if (unrestricted) return {};
     if (const auto reason = reason_to_refuse(command)) return refusal_for(*reason);
     const CommandLine& read = command.runs();
     // What it only writes down, to be run another time, is a matter for the user.
     const JudgedText text(command, WrittenCode::stays);
-    const auto reason_to_ask = [&](std::string_view but) {
-        return first_reason(Decision::ask, text.commands, is_download_run_in(text.line), but);
+    CommandLine others = read;
+    if (undoes_own_work) std::erase_if(others.commands, undoes_own_work);
+    const auto is_own = [&](const PlainCommand& one) { return undoes_own_work && undoes_own_work(one); };
+    const auto is_unfounded = [&](const Rule& rule) {
+        if (rule.reason == deletes_a_tree)
+            return are_harmless(deletions, text.line, read, [&](const PlainCommand& removal) {
+                return removal.program == "rmdir" || is_own(removal) || deletes_only_build_output(removal);
+            });
+        return rule.reason == takes_back && others.commands.size() < read.commands.size() &&
+               are_harmless("git", text.line, read,
+                            [&](const PlainCommand& git) { return is_own(git) || !discards_work(git); });
     };
     auto reason = reason_to_refuse(text.commands);
-    if (!reason) reason = reason_to_ask("");
-    const bool may_delete =
-        deletes_only_its_own || (reason == deletes_a_tree && deletes_only_build_output(text.line, read));
-    if (may_delete && reason == deletes_a_tree) reason = reason_to_ask(deletes_a_tree);
-    if (!reason) reason = risky_on_linux(read, may_delete);
+    if (!reason)
+        reason = first_reason(Decision::ask, text.commands, is_download_run_in(text.line), is_unfounded);
+    if (!reason) reason = risky_on_linux(others);
     if (!reason) reason = worst_in_scripts(read);
     if (reason) return {Decision::ask, std::string(*reason)};
     if (auto sending = sending_of_secrets(read, origins)) return {Decision::ask, std::move(*sending)};

@@ -3,6 +3,7 @@
 #include "agent/origins.h"
 #include "agent/safety/commands/command_line.h"
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -19,8 +20,13 @@ struct CommandVerdict {
     std::string advice{}; // with what it should do then
 };
 
-// The origins tell of what an earlier call has made a file. What the task has made itself it may delete.
+// Whether a command deletes or takes back no more than what the same task has made. Nobody is asked about
+// that.
+using UndoesOwnWork = std::function<bool(const PlainCommand&)>;
+
+// The origins tell of what an earlier call has made a file.
 CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command,
-                                    const Origins& origins = Origins(), bool deletes_only_its_own = false);
+                                    const Origins& origins = Origins(),
+                                    const UndoesOwnWork& undoes_own_work = {});
 
 } // namespace zizo

@@ -301,7 +301,6 @@ constexpr std::string_view unseen = "running code that the command does not show
                            ends_session = "shutting down / repartitioning the machine",
                            deletes_home = "recursive delete of a drive, the system, or your home folder",
                            changes_all = "changing everything in a drive or home folder",
-                           takes_back = "discarding uncommitted work",
                            services = "installing or removing a background service or scheduled task",
                            network = "changing firewall or network settings",
                            uninstalls = "uninstalling software", containers = "deleting Docker data",
@@ -426,12 +425,10 @@ bool is_meant(const Rule& rule, const PlainCommand& command) {
            (!rule.matches || rule.matches(command));
 }
 
-std::optional<std::string_view> first_reason(const CommandLine& line, std::span<const Rule> rules,
-                                             std::string_view but = "") {
+std::optional<std::string_view> first_reason(const CommandLine& line, std::span<const Rule> rules) {
     for (const Rule& rule : rules)
-        if (rule.reason != but && std::ranges::any_of(line.commands, [&](const PlainCommand& command) {
-                return is_meant(rule, command);
-            }))
+        if (std::ranges::any_of(line.commands,
+                                [&](const PlainCommand& command) { return is_meant(rule, command); }))
             return rule.reason;
     return std::nullopt;
 }
@@ -501,10 +498,10 @@ std::optional<std::string_view> destructive_on_linux(const CommandLine& line) {
     return is_fork_bomb(line) ? "a fork bomb" : first_reason(line, destructive);
 }
 
-std::optional<std::string_view> risky_on_linux(const CommandLine& line, bool may_delete_trees) {
+std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
     if (line.runs_downloaded_code) return "running code downloaded from the internet";
     if (line.runs_unseen_code) return unseen;
-    return first_reason(line, risky, may_delete_trees ? deletes_a_tree : "");
+    return first_reason(line, risky);
 }
 
 } // namespace zizo

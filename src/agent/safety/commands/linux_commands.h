@@ -13,8 +13,8 @@ namespace zizo {
 std::optional<std::string_view> destructive_on_linux(const CommandLine& line);
 
 inline constexpr std::string_view deletes_a_tree = "deleting a whole folder tree by path";
-// Why the user is asked first. That something is deleted may be known to be harmless.
-std::optional<std::string_view> risky_on_linux(const CommandLine& line, bool may_delete_trees);
+inline constexpr std::string_view takes_back = "discarding uncommitted work";
+std::optional<std::string_view> risky_on_linux(const CommandLine& line); // why the user is asked first
 
 // Whether git ignores all of it in a project, as build output: the next build makes it anew.
 bool is_build_output(std::vector<std::filesystem::path> paths);
