@@ -369,6 +369,7 @@ constexpr Rule risky[] = {
     {containers, "docker podman", "volume", "rm remove"},
     {containers, "docker podman", "container image", "rm remove & -f -v --force"},
     {containers, "docker podman", "rm remove rmi", "-f -v --force"},
+    {"deleting backups", "restic rustic borg", "", "forget prune delete", "-n --dry-run"},
     {"deleting all that is in the trash", "trash-empty"},
     {"deleting all that is in the trash", "gio trash ktrash ktrash5 ktrash6", "", "--empty"},
     {publishes, "docker podman docker-compose nerdctl buildah", "", "--push"},
