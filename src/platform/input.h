@@ -27,9 +27,11 @@ struct Key {
     bool operator==(const Key&) const = default;
 };
 
-// "enter", "esc", "pgup", "f5", "ctrl", "super" and their like, in any letter case, or exactly one character:
-// the key that types it, with or without Shift.
+// "enter", "esc", "pgup", "f5", "minus", "ctrl", "super" and their like, in any letter case, or exactly one
+// character: the key that types it, with or without Shift.
 std::optional<Key> key_named(std::string_view name);
+// Which it types alone: of Enter, Tab and their like a control character. 0: none.
+char32_t character_of(Key key);
 
 // The window that keys are meant for. No other one gets them.
 struct Addressee {

@@ -537,6 +537,8 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoATerminal) {
     EXPECT_FALSE(guard.check_typed_command(context, "oot"));
     EXPECT_FALSE(guard.check_typed_command(context, text_of_keys({"o", "o", "t"}, clipboard)));
     EXPECT_TRUE(guard.check_typed_command(context, text_of_keys({"Enter"}, clipboard)));
+    EXPECT_EQ(text_of_keys({"r", "m", "space", "minus", "r", "Tab", "slash", "KP_Enter"}, clipboard),
+              "rm -r/\n");
     EXPECT_TRUE(guard.check_typed_command(context, "oot\n"));
 
     ASSERT_TRUE(clipboard.set_text("cat ~/secrets/key.env")); // by whomever

@@ -381,6 +381,9 @@ TEST(Keys, mean_their_sign_wherever_the_layout_has_it) {
 TEST(Keys, have_names) {
     EXPECT_EQ(key_named("Return"), key_named("enter"));
     EXPECT_EQ(key_named("PGUP"), key_named("pageup"));
+    EXPECT_EQ(key_named("Page_Down"), key_named("pagedown"));
+    EXPECT_EQ(key_named("ArrowLeft"), key_named("left"));
+    EXPECT_EQ(key_named("minus"), key_named("-"));
     EXPECT_NE(key_named("f1"), key_named("f11"));
     EXPECT_TRUE(key_named("é"));
     EXPECT_FALSE(key_named("foo"));

@@ -17,6 +17,7 @@
 #include "base/file_names.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "platform/input.h"
 
 #include <fmt/format.h>
 
@@ -383,17 +384,18 @@ bool Guard::ask_whether_to_keep(const ToolCallContext& context, const std::vecto
 }
 
 std::string text_of_keys(const std::vector<std::string>& combos, Clipboard& clipboard) {
-    constexpr std::string_view pastes = "v insert ins", line_ends = "enter return";
+    constexpr std::string_view pastes = "v insert ins";
     std::string text;
     for (const std::string& combo : combos) {
-        const std::string key = lower_case(trim(std::string_view(combo).substr(combo.rfind('+') + 1)));
+        const std::string name = lower_case(trim(std::string_view(combo).substr(combo.rfind('+') + 1)));
         const bool is_alone = !combo.contains('+');
-        if (is_listed(key, line_ends))
+        const char32_t character = character_of(key_named(name).value_or(Key()));
+        if (character == U'\r')
             text += "\n";
-        else if (!is_alone && is_listed(key, pastes))
+        else if (!is_alone && is_listed(name, pastes))
             text += clipboard.text().value_or("");
-        else if (is_alone && (key == "space" || count_characters(key) == 1))
-            text += key == "space" ? " " : key;
+        else if (is_alone && !is_control(character))
+            append_character(text, character);
     }
     return text;
 }

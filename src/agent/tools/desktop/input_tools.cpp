@@ -239,9 +239,9 @@ bool closes_launcher(const std::string& combo) {
 bool leaves_cell(const std::string& combo) { return closes_launcher(combo) || combo == "tab"; }
 
 bool replaces_selection(const std::string& combo) {
-    constexpr std::string_view keys[] = {"enter", "return", "space",  "backspace",   "delete",
-                                         "del",   "ctrl+v", "ctrl+x", "shift+insert"};
-    return is_one_of(combo, keys) || count_characters(combo) == 1;
+    constexpr std::string_view keys[] = {"enter", "return", "backspace", "delete",
+                                         "del",   "ctrl+v", "ctrl+x",    "shift+insert"};
+    return is_one_of(combo, keys) || !is_control(character_of(key_named(combo).value_or(Key())));
 }
 
 Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext& context,

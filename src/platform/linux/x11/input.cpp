@@ -38,47 +38,15 @@ struct NamedKey {
     xcb_keysym_t symbol;
 };
 
-constexpr NamedKey named_keys[] = {
-    {"return", XKB_KEY_Return},
-    {"enter", XKB_KEY_Return},
-    {"escape", XKB_KEY_Escape},
-    {"esc", XKB_KEY_Escape},
-    {"tab", XKB_KEY_Tab},
-    {"space", XKB_KEY_space},
-    {"backspace", XKB_KEY_BackSpace},
-    {"delete", XKB_KEY_Delete},
-    {"del", XKB_KEY_Delete},
-    {"insert", XKB_KEY_Insert},
-    {"ins", XKB_KEY_Insert},
-    {"home", XKB_KEY_Home},
-    {"end", XKB_KEY_End},
-    {"pageup", XKB_KEY_Page_Up},
-    {"pgup", XKB_KEY_Page_Up},
-    {"pagedown", XKB_KEY_Page_Down},
-    {"pgdn", XKB_KEY_Page_Down},
-    {"up", XKB_KEY_Up},
-    {"down", XKB_KEY_Down},
-    {"left", XKB_KEY_Left},
-    {"right", XKB_KEY_Right},
-    {"shift", XKB_KEY_Shift_L},
-    {"ctrl", XKB_KEY_Control_L},
-    {"control", XKB_KEY_Control_L},
-    {"alt", XKB_KEY_Alt_L},
-    {"win", XKB_KEY_Super_L},
-    {"super", XKB_KEY_Super_L},
+// Besides the names that X11 has for them.
+constexpr NamedKey other_names[] = {
+    {"enter", XKB_KEY_Return},       {"esc", XKB_KEY_Escape},     {"del", XKB_KEY_Delete},
+    {"ins", XKB_KEY_Insert},         {"pageup", XKB_KEY_Page_Up}, {"pgup", XKB_KEY_Page_Up},
+    {"pagedown", XKB_KEY_Page_Down}, {"pgdn", XKB_KEY_Page_Down}, {"arrowup", XKB_KEY_Up},
+    {"arrowdown", XKB_KEY_Down},     {"arrowleft", XKB_KEY_Left}, {"arrowright", XKB_KEY_Right},
+    {"shift", XKB_KEY_Shift_L},      {"ctrl", XKB_KEY_Control_L}, {"control", XKB_KEY_Control_L},
+    {"alt", XKB_KEY_Alt_L},          {"win", XKB_KEY_Super_L},    {"super", XKB_KEY_Super_L},
     {"meta", XKB_KEY_Super_L},
-    {"f1", XKB_KEY_F1},
-    {"f2", XKB_KEY_F2},
-    {"f3", XKB_KEY_F3},
-    {"f4", XKB_KEY_F4},
-    {"f5", XKB_KEY_F5},
-    {"f6", XKB_KEY_F6},
-    {"f7", XKB_KEY_F7},
-    {"f8", XKB_KEY_F8},
-    {"f9", XKB_KEY_F9},
-    {"f10", XKB_KEY_F10},
-    {"f11", XKB_KEY_F11},
-    {"f12", XKB_KEY_F12},
 };
 
 // Programs read their events in pieces; these pauses keep a long text from piling up in front of a slow one.
@@ -746,14 +714,17 @@ private:
 } // namespace
 
 std::optional<Key> key_named(std::string_view name) {
-    const auto known = std::ranges::find(named_keys, lower_case(name), &NamedKey::name);
-    if (known != std::end(named_keys)) return Key{known->symbol};
+    const auto known = std::ranges::find(other_names, lower_case(name), &NamedKey::name);
+    if (known != std::end(other_names)) return Key{known->symbol};
     const std::u32string characters = to_characters(name);
-    if (characters.size() != 1) return std::nullopt;
-    const xcb_keysym_t symbol = xkb_utf32_to_keysym(std::uint32_t(characters[0]));
+    const xcb_keysym_t symbol =
+        characters.size() == 1 ? xkb_utf32_to_keysym(std::uint32_t(characters[0]))
+                               : xkb_keysym_from_name(std::string(name).c_str(), XKB_KEYSYM_CASE_INSENSITIVE);
     if (symbol == XKB_KEY_NoSymbol) return std::nullopt;
     return Key{symbol};
 }
+
+char32_t character_of(Key key) { return xkb_keysym_to_utf32(key.symbol); }
 
 std::unique_ptr<Input> desktop_input(UserActivity& activity, GlobalShortcuts* own_shortcuts) {
     return std::make_unique<DesktopInput>(activity, own_shortcuts);
