@@ -233,7 +233,7 @@ Result<FoundElement> ElementFinder::find_named(const ElementTarget& target, Use 
                     finds_nothing_at_all()
                         ? "- its program tells nothing of the controls there: use click, type_text "
                           "and press_key by the screenshot"
-                        : "(it may have changed - call find_elements again)");
+                        : "- if the screenshot shows it, click it there; else call find_elements again");
     if (is_to_be_filled) {
         const FoundElement first = found.front();
         std::erase_if(found, [](const FoundElement& each) { return !takes_value(each.node); });

@@ -421,8 +421,9 @@ TEST_F(ElementsTest, say_what_they_cannot_do) {
     EXPECT_EQ(message(elements().set_value({"To", "edit", {}}, std::string(81, 'x'))),
               "value set (now \"" + std::string(80, 'x') + "…\")");
     EXPECT_EQ(message(elements().set_value({"Gone", "", {}}, "1")),
-              "no element named \"Gone\" in the foreground window (it may have changed - call find_elements "
-              "again)");
+              "no element named \"Gone\" in the foreground window - if the screenshot shows it, click it "
+              "there; else "
+              "call find_elements again");
 }
 
 TEST_F(ElementsTest, say_nothing_of_a_mark_when_the_click_was_broken_off) {

@@ -30,8 +30,8 @@ Result<ToolOutcome> find_elements(const AgentDesktop& desktop, const ToolCallCon
         : elements.finds_nothing_at_all()
             ? "No controls exposed. The app may not support accessibility (games, some Electron/canvas apps) "
               "- use capture_screen + click, or read_app_content."
-            : "Nothing matched. Try a shorter word, drop the role, or find_elements with no query to see "
-              "what the window exposes.";
+            : "Nothing matched. Not all that a window shows is listed: if the screenshot shows it, click it "
+              "there. Else try a shorter word, drop the role, or send no query.";
     return ToolOutcome{.text = fmt::format("{} element(s) in {}", found->size(), window.process_name),
                        .data = {{"window", window.window_title},
                                 {"process", window.process_name},
