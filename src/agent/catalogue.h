@@ -3,7 +3,6 @@
 #include "base/json.h"
 #include "base/record.h"
 
-#include <array>
 #include <cstdint>
 #include <filesystem>
 #include <map>
@@ -21,11 +20,7 @@ struct ToolDeclaration {
     std::string name, description;
     Json parameters; // a JSON Schema
 
-    static constexpr auto fields() {
-        return record(field("name", &ToolDeclaration::name),
-                      field("description", &ToolDeclaration::description),
-                      field("parameters", &ToolDeclaration::parameters));
-    }
+    FIELDS(ToolDeclaration, name, description, parameters)
 };
 
 // What a call can do to the user's PC. The guard goes by this: read-only mode lets `none` and `own` pass, and
@@ -40,35 +35,14 @@ enum class Effect {
     command, // whatever its command line does, which may be nothing
     unknown, // somebody else's tool may do anything
 };
-constexpr auto names_of(Effect) {
-    using enum Effect;
-    return std::to_array<std::pair<Effect, std::string_view>>({{none, "none"},
-                                                               {own, "own"},
-                                                               {hand_over, "hand_over"},
-                                                               {desktop, "desktop"},
-                                                               {files, "files"},
-                                                               {process, "process"},
-                                                               {command, "command"},
-                                                               {unknown, "unknown"}});
-}
+NAMES(Effect, none, own, hand_over, desktop, files, process, command, unknown)
 
 // In the line that sums up a phase of a run.
 enum class CountedAs { editing, exploring, searching, commands, other };
-constexpr auto names_of(CountedAs) {
-    using enum CountedAs;
-    return std::to_array<std::pair<CountedAs, std::string_view>>({{editing, "editing"},
-                                                                  {exploring, "exploring"},
-                                                                  {searching, "searching"},
-                                                                  {commands, "commands"},
-                                                                  {other, "other"}});
-}
+NAMES(CountedAs, editing, exploring, searching, commands, other)
 
 enum class SubAgents { none, workers, all };
-constexpr auto names_of(SubAgents) {
-    using enum SubAgents;
-    return std::to_array<std::pair<SubAgents, std::string_view>>(
-        {{none, "none"}, {workers, "workers"}, {all, "all"}});
-}
+NAMES(SubAgents, none, workers, all)
 
 struct ToolRecord {
     ToolDeclaration declaration;

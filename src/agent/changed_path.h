@@ -1,9 +1,8 @@
 #pragma once
 
-#include <array>
+#include "base/record.h"
+
 #include <filesystem>
-#include <string_view>
-#include <utility>
 
 namespace zizo {
 
@@ -23,14 +22,6 @@ struct ChangedPath {
 
     bool operator==(const ChangedPath&) const = default;
 };
-constexpr auto names_of(ChangedPath::How) {
-    using enum ChangedPath::How;
-    return std::to_array<std::pair<ChangedPath::How, std::string_view>>({{may_change, "may_change"},
-                                                                         {created, "created"},
-                                                                         {changed, "changed"},
-                                                                         {rewritten, "rewritten"},
-                                                                         {moved, "moved"},
-                                                                         {deleted, "deleted"}});
-}
+NAMES(ChangedPath::How, may_change, created, changed, rewritten, moved, deleted)
 
 } // namespace zizo

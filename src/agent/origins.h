@@ -35,10 +35,7 @@ struct KnownOrigins {
     std::vector<Arrival> arrivals{};
     std::string last_read{};
 
-    static constexpr auto fields() {
-        return record(field("arrivals", &KnownOrigins::arrivals).or_default(),
-                      field("last_read", &KnownOrigins::last_read).or_default());
-    }
+    FIELDS_OR_DEFAULTS(KnownOrigins, arrivals, last_read)
     bool operator==(const KnownOrigins&) const = default;
 };
 

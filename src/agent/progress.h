@@ -3,7 +3,6 @@
 #include "base/record.h"
 #include "platform/events.h"
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -14,24 +13,12 @@ namespace zizo {
 
 // Why a call did not do its work: it went wrong, the user said no, or a rule of the guard did.
 enum class CallFailure { failed, declined, refused };
-constexpr auto names_of(CallFailure) {
-    using enum CallFailure;
-    return std::to_array<std::pair<CallFailure, std::string_view>>(
-        {{failed, "failed"}, {declined, "declined"}, {refused, "refused"}});
-}
+NAMES(CallFailure, failed, declined, refused)
 
 // `answered`: nothing was changed, so there is only the answer. `fell_short`: there is one too, but not all
 // of the work is done.
 enum class Ending { done, answered, fell_short, stopped, unfinished, failed };
-constexpr auto names_of(Ending) {
-    using enum Ending;
-    return std::to_array<std::pair<Ending, std::string_view>>({{done, "done"},
-                                                               {answered, "answered"},
-                                                               {fell_short, "fell_short"},
-                                                               {stopped, "stopped"},
-                                                               {unfinished, "unfinished"},
-                                                               {failed, "failed"}});
-}
+NAMES(Ending, done, answered, fell_short, stopped, unfinished, failed)
 
 // A "thinking" line that is not the model's.
 enum class Remark {
@@ -40,31 +27,20 @@ enum class Remark {
     heard,          // it has taken up what the user told it
     wrapping_up,    // it has to stop; `subject` says why
 };
-constexpr auto names_of(Remark) {
-    using enum Remark;
-    return std::to_array<std::pair<Remark, std::string_view>>({{status, "status"},
-                                                               {waits_for_user, "waits_for_user"},
-                                                               {heard, "heard"},
-                                                               {wrapping_up, "wrapping_up"}});
-}
+NAMES(Remark, status, waits_for_user, heard, wrapping_up)
 
 struct PlanProgress {
     std::vector<std::string> titles;
     std::uint64_t done = 0;
 
-    static constexpr auto fields() {
-        return record(field("titles", &PlanProgress::titles), field("done", &PlanProgress::done));
-    }
+    FIELDS(PlanProgress, titles, done)
 };
 
 // What a stopped task has left running: a server, or a program in a window.
 struct RunningJob {
     std::string job_id, name, command;
 
-    static constexpr auto fields() {
-        return record(field("job_id", &RunningJob::job_id), field("name", &RunningJob::name),
-                      field("command", &RunningJob::command));
-    }
+    FIELDS(RunningJob, job_id, name, command)
 };
 
 // One line of the live feed of a run: the event "agent-progress". `message` is a sentence for people and for

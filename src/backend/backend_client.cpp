@@ -24,13 +24,7 @@ struct StoredConfig {
     std::optional<Json> mcp_servers;
     std::optional<std::vector<std::string>> bridge_trusted_origins; // the user's own, kept as it is
 
-    static constexpr auto fields() {
-        return record(field("backend_url", &StoredConfig::backend_url),
-                      field("session_token", &StoredConfig::session_token),
-                      field("user", &StoredConfig::user), field("device_id", &StoredConfig::device_id),
-                      field("mcp_servers", &StoredConfig::mcp_servers),
-                      field("bridge_trusted_origins", &StoredConfig::bridge_trusted_origins));
-    }
+    FIELDS(StoredConfig, backend_url, session_token, user, device_id, mcp_servers, bridge_trusted_origins)
 };
 
 // The words of a refusal are shown to the user, and a server or a proxy may quote the request in them.

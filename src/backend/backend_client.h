@@ -14,11 +14,7 @@ struct AuthUser {
     std::string id; // of a guest's account: "guest_…"
     std::optional<std::string> email{}, name{}, picture{}, plan{};
 
-    static constexpr auto fields() {
-        return record(field("id", &AuthUser::id), field("email", &AuthUser::email),
-                      field("name", &AuthUser::name), field("picture", &AuthUser::picture),
-                      field("plan", &AuthUser::plan));
-    }
+    FIELDS(AuthUser, id, email, name, picture, plan)
 };
 
 // The program's one road to the maker's server: the address, the session, and what lies in config.json. Every

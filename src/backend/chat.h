@@ -14,9 +14,7 @@ std::string chat_model_name(); // of the backend's model, for every request that
 struct ChatTurn {
     std::string role, content;
 
-    static constexpr auto fields() {
-        return record(field("role", &ChatTurn::role), field("content", &ChatTurn::content));
-    }
+    FIELDS(ChatTurn, role, content)
 };
 
 struct ChatRequest {

@@ -11,14 +11,12 @@ namespace {
 
 struct ConversationList {
     std::vector<HistoryConversation> conversations;
-    static constexpr auto fields() {
-        return record(field("conversations", &ConversationList::conversations));
-    }
+    FIELDS(ConversationList, conversations)
 };
 
 struct MessageList {
     std::vector<HistoryMessage> messages;
-    static constexpr auto fields() { return record(field("messages", &MessageList::messages)); }
+    FIELDS(MessageList, messages)
 };
 
 struct LogReply {

@@ -15,11 +15,7 @@ struct HistoryMessage {
     std::string id, role, content;
     std::optional<std::string> created_at;
 
-    static constexpr auto fields() {
-        return record(field("id", &HistoryMessage::id), field("role", &HistoryMessage::role),
-                      field("content", &HistoryMessage::content),
-                      field("created_at", &HistoryMessage::created_at));
-    }
+    FIELDS(HistoryMessage, id, role, content, created_at)
 };
 
 struct HistoryConversation {
@@ -29,13 +25,7 @@ struct HistoryConversation {
     std::optional<std::int64_t> message_count;
     std::optional<std::string> app, kind;
 
-    static constexpr auto fields() {
-        return record(field("id", &HistoryConversation::id), field("title", &HistoryConversation::title),
-                      field("created_at", &HistoryConversation::created_at),
-                      field("updated_at", &HistoryConversation::updated_at),
-                      field("message_count", &HistoryConversation::message_count),
-                      field("app", &HistoryConversation::app), field("kind", &HistoryConversation::kind));
-    }
+    FIELDS(HistoryConversation, id, title, created_at, updated_at, message_count, app, kind)
 };
 
 struct HistoryChanges {
@@ -68,11 +58,7 @@ struct AgentLogRequest {
     std::string kind = "act";    // or "handoff"
     std::string status = "done"; // or "cancelled" or "failed"
 
-    static constexpr auto fields() {
-        using A = AgentLogRequest;
-        return record(field("conversation_id", &A::conversation_id), field("task", &A::task),
-                      field("result", &A::result), field("kind", &A::kind), field("status", &A::status));
-    }
+    FIELDS(AgentLogRequest, conversation_id, task, result, kind, status)
 };
 // The id of the conversation in which it was filed.
 Result<std::string> backend_log_agent_run(const UserSession& user, const AgentLogRequest& run,

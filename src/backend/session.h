@@ -26,9 +26,7 @@ struct AuthState {
     bool signed_in = false;
     std::optional<AuthUser> user{};
 
-    static constexpr auto fields() {
-        return record(field("signed_in", &AuthState::signed_in), field("user", &AuthState::user));
-    }
+    FIELDS(AuthState, signed_in, user)
 };
 
 // Told whenever somebody signs in or out, or a session ends by itself.
@@ -39,10 +37,7 @@ struct AuthChange {
     // After a session that ended by itself he goes on where he was.
     bool has_left = false;
 
-    static constexpr auto fields() {
-        return record(field("signed_in", &AuthChange::signed_in), field("user", &AuthChange::user),
-                      field("has_left", &AuthChange::has_left));
-    }
+    FIELDS(AuthChange, signed_in, user, has_left)
 };
 
 // Signing in, staying signed in, and signing out.

@@ -1,10 +1,24 @@
 #pragma once
 
+#include <boost/preprocessor/seq/enum.hpp>
+#include <boost/preprocessor/seq/transform.hpp>
+#include <boost/preprocessor/variadic/to_seq.hpp>
+
+#include <array>
 #include <string_view>
 #include <tuple>
 #include <type_traits>
+#include <utility>
 
 // A JSON record is declared once, in the type itself:
+//
+//     struct Place {
+//         double x = 0, y = 0;
+//         FIELDS(Place, x, y)
+//     };
+//
+// With FIELDS_OR_DEFAULTS each may be missing. Where one of them is called otherwise in JSON or differs from
+// the others in this, they are declared one by one:
 //
 //     struct ChatReply {
 //         std::string text;
@@ -51,13 +65,28 @@ constexpr std::tuple<Fields...> record(Fields... fields) {
     return {fields...};
 }
 
+// `each(_, what, argument)` for each of the arguments, with commas between.
+#define FOR_EACH(each, what, ...)                                                                            \
+    BOOST_PP_SEQ_ENUM(BOOST_PP_SEQ_TRANSFORM(each, what, BOOST_PP_VARIADIC_TO_SEQ(__VA_ARGS__)))
+
+#define FIELD_OF_ITS_NAME(_, Record, member) field(#member, &Record::member)
+#define FIELD_OR_DEFAULT(_, Record, member) field(#member, &Record::member).or_default()
+#define FIELDS(Record, ...)                                                                                  \
+    static constexpr auto fields() { return record(FOR_EACH(FIELD_OF_ITS_NAME, Record, __VA_ARGS__)); }
+#define FIELDS_OR_DEFAULTS(Record, ...)                                                                      \
+    static constexpr auto fields() { return record(FOR_EACH(FIELD_OR_DEFAULT, Record, __VA_ARGS__)); }
+
 template<class T>
 concept IsRecord = requires {
     T::fields();
 };
 
-// An enum that crosses as text has `constexpr auto names_of(Kind)` beside it, returning an array of
-// std::pair<Kind, std::string_view>. Any other text refuses the whole.
+// An enum that crosses as text has its names told beside it: NAMES(Kind, first, second). Any other text
+// refuses the whole.
+#define KIND_AND_NAME(_, Kind, name) std::pair(Kind::name, std::string_view(#name))
+#define NAMES(Kind, ...)                                                                                     \
+    constexpr auto names_of(Kind) { return std::array{FOR_EACH(KIND_AND_NAME, Kind, __VA_ARGS__)}; }
+
 template<class T>
 concept IsNamedEnum = std::is_enum_v<T> && requires(T value) {
     names_of(value);

@@ -14,9 +14,7 @@ namespace {
 struct MovedConversation {
     std::string earlier, now;
 
-    static constexpr auto fields() {
-        return record(field("earlier", &MovedConversation::earlier), field("now", &MovedConversation::now));
-    }
+    FIELDS(MovedConversation, earlier, now)
 };
 
 constexpr std::string_view ours = "unfiled-";

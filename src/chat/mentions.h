@@ -24,11 +24,7 @@ struct MentionResult {
     std::string kind, label;
     std::optional<std::string> text{}, image_data_url{};
 
-    static constexpr auto fields() {
-        return record(field("kind", &MentionResult::kind), field("label", &MentionResult::label),
-                      field("text", &MentionResult::text),
-                      field("image_data_url", &MentionResult::image_data_url));
-    }
+    FIELDS(MentionResult, kind, label, text, image_data_url)
 };
 
 struct MentionSources {

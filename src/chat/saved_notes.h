@@ -29,9 +29,7 @@ private:
         std::uint64_t bytes = 0;
         std::string hash;
 
-        static constexpr auto fields() {
-            return record(field("bytes", &SavedNote::bytes), field("hash", &SavedNote::hash));
-        }
+        FIELDS(SavedNote, bytes, hash)
     };
     static SavedNote note_of(std::string_view text);
 

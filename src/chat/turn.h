@@ -16,9 +16,7 @@ struct ChatReply {
     std::string text;
     std::optional<std::string> conversation_id{}; // where the turn is filed
 
-    static constexpr auto fields() {
-        return record(field("text", &ChatReply::text), field("conversation_id", &ChatReply::conversation_id));
-    }
+    FIELDS(ChatReply, text, conversation_id)
 };
 
 struct ChatMessage {

@@ -15,12 +15,7 @@ struct CursorContext {
     std::int32_t x = 0, y = 0;
     std::string window_title, process_name, class_name;
 
-    static constexpr auto fields() {
-        return record(field("x", &CursorContext::x), field("y", &CursorContext::y),
-                      field("window_title", &CursorContext::window_title),
-                      field("process_name", &CursorContext::process_name),
-                      field("class_name", &CursorContext::class_name));
-    }
+    FIELDS(CursorContext, x, y, window_title, process_name, class_name)
 };
 
 CursorContext window_context(DesktopWindows& windows, WindowId window, Point point);

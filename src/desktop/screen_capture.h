@@ -30,10 +30,7 @@ struct CursorCapture {
     std::string image_data_url;
     CursorContext cursor_context;
 
-    static constexpr auto fields() {
-        return record(field("image_data_url", &CursorCapture::image_data_url),
-                      field("cursor_context", &CursorCapture::cursor_context));
-    }
+    FIELDS(CursorCapture, image_data_url, cursor_context)
 };
 
 // Pictures of windows, areas and monitors for models and pages. Our own windows are left out. From any

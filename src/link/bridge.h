@@ -25,12 +25,7 @@ struct LinkInfo {
     std::optional<std::string> via;
     std::uint64_t browsers = 0;
 
-    static constexpr auto fields() {
-        using I = LinkInfo;
-        return record(field("connected", &I::connected), field("paired", &I::paired), field("port", &I::port),
-                      field("pair_code", &I::pair_code), field("accept_tasks", &I::accept_tasks),
-                      field("via", &I::via), field("browsers", &I::browsers));
-    }
+    FIELDS(LinkInfo, connected, paired, port, pair_code, accept_tasks, via, browsers)
 };
 
 // The desktop's side of the link to the browser extension: who is let in, and where his frames go.

@@ -26,20 +26,9 @@ struct BridgeHistory {
     std::uint32_t consecutive_task_failures = 0;
     std::optional<std::uint64_t> last_task_secs;
 
-    static constexpr auto fields() {
-        using H = BridgeHistory;
-        return record(
-            field("last_connected_ms", &H::last_connected_ms), field("last_paired_ms", &H::last_paired_ms),
-            field("paired_via", &H::paired_via), field("last_disconnected_ms", &H::last_disconnected_ms),
-            field("connects_total", &H::connects_total), field("pairs_total", &H::pairs_total),
-            field("last_link_failure", &H::last_link_failure),
-            field("last_link_failure_ms", &H::last_link_failure_ms), field("tasks_ok", &H::tasks_ok),
-            field("tasks_failed", &H::tasks_failed), field("tasks_timed_out", &H::tasks_timed_out),
-            field("last_task_error", &H::last_task_error),
-            field("last_task_error_ms", &H::last_task_error_ms),
-            field("consecutive_task_failures", &H::consecutive_task_failures),
-            field("last_task_secs", &H::last_task_secs));
-    }
+    FIELDS(BridgeHistory, last_connected_ms, last_paired_ms, paired_via, last_disconnected_ms, connects_total,
+           pairs_total, last_link_failure, last_link_failure_ms, tasks_ok, tasks_failed, tasks_timed_out,
+           last_task_error, last_task_error_ms, consecutive_task_failures, last_task_secs)
 };
 
 // Kept in bridge_memory.json: links and failures at once, the rest from time to time. From any thread but the

@@ -15,10 +15,7 @@ struct LinkConfig {
     std::string pair_code; // "1A2B-3C4D-5E6F"
     bool accept_tasks = true;
 
-    static constexpr auto fields() {
-        return record(field("pair_code", &LinkConfig::pair_code),
-                      field("accept_tasks", &LinkConfig::accept_tasks));
-    }
+    FIELDS(LinkConfig, pair_code, accept_tasks)
 };
 
 std::string new_pair_code();

@@ -4,7 +4,6 @@
 #include "base/result.h"
 #include "platform/events.h"
 
-#include <array>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -15,32 +14,16 @@
 namespace zizo {
 
 enum class LinkDirection { from_browser, to_browser };
-constexpr auto names_of(LinkDirection) {
-    using enum LinkDirection;
-    return std::to_array<std::pair<LinkDirection, std::string_view>>(
-        {{from_browser, "from_browser"}, {to_browser, "to_browser"}});
-}
+NAMES(LinkDirection, from_browser, to_browser)
 
 enum class LinkTaskStatus { queued, running, waiting, stalled, done, failed, cancelled };
-constexpr auto names_of(LinkTaskStatus) {
-    using enum LinkTaskStatus;
-    return std::to_array<std::pair<LinkTaskStatus, std::string_view>>({{queued, "queued"},
-                                                                       {running, "running"},
-                                                                       {waiting, "waiting"},
-                                                                       {stalled, "stalled"},
-                                                                       {done, "done"},
-                                                                       {failed, "failed"},
-                                                                       {cancelled, "cancelled"}});
-}
+NAMES(LinkTaskStatus, queued, running, waiting, stalled, done, failed, cancelled)
 
 struct LinkStep {
     std::string kind, message;
     std::int64_t at_ms = 0;
 
-    static constexpr auto fields() {
-        return record(field("kind", &LinkStep::kind), field("message", &LinkStep::message),
-                      field("at_ms", &LinkStep::at_ms));
-    }
+    FIELDS(LinkStep, kind, message, at_ms)
 };
 
 // A task between the desktop and the browser, as the user follows it: the event "bridge-task".
@@ -60,14 +43,8 @@ struct LinkTask {
 
     bool link_task_is_active() const { return status < LinkTaskStatus::done; }
 
-    static constexpr auto fields() {
-        using T = LinkTask;
-        return record(field("id", &T::id), field("direction", &T::direction), field("title", &T::title),
-                      field("status", &T::status), field("steps", &T::steps),
-                      field("started_ms", &T::started_ms), field("updated_ms", &T::updated_ms),
-                      field("result", &T::result), field("error", &T::error),
-                      field("queue_position", &T::queue_position));
-    }
+    FIELDS(LinkTask, id, direction, title, status, steps, started_ms, updated_ms, result, error,
+           queue_position)
 };
 
 // The tasks of both directions. One that has ended never changes again. From any thread; events go out under

@@ -18,13 +18,7 @@ struct MeetingStatus {
     std::optional<std::string> warning; // only in the one status that tells it
     bool streaming = false, resumable = false;
 
-    static constexpr auto fields() {
-        using S = MeetingStatus;
-        return record(field("live", &S::live), field("mode", &S::mode), field("mic", &S::mic),
-                      field("system", &S::system), field("started_at_ms", &S::started_at_ms),
-                      field("warning", &S::warning), field("streaming", &S::streaming),
-                      field("resumable", &S::resumable));
-    }
+    FIELDS(MeetingStatus, live, mode, mic, system, started_at_ms, warning, streaming, resumable)
 };
 
 struct MeetingStart {

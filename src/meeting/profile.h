@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <tuple>
 #include <vector>
 
@@ -35,14 +34,8 @@ struct MeetingProfile {
     std::string research;
     bool skip_context = false; // no model or service is told any of it but the style
 
-    static constexpr auto fields() {
-        using P = MeetingProfile;
-        return record(field("about", &P::about).or_default(), field("projects", &P::projects).or_default(),
-                      field("session_context", &P::session_context).or_default(),
-                      field("style", &P::style).or_default(), field("sources", &P::sources).or_default(),
-                      field("research", &P::research).or_default(),
-                      field("skip_context", &P::skip_context).or_default());
-    }
+    FIELDS_OR_DEFAULTS(MeetingProfile, about, projects, session_context, style, sources, research,
+                       skip_context)
 };
 
 struct OwnedProfile : MeetingProfile {

@@ -18,9 +18,7 @@ constexpr Milliseconds last_moment = 1200ms;   // of the two seconds that the pr
 struct MeetingLevel {
     double mic = 0, system = 0;
 
-    static constexpr auto fields() {
-        return record(field("mic", &MeetingLevel::mic), field("system", &MeetingLevel::system));
-    }
+    FIELDS(MeetingLevel, mic, system)
 };
 
 } // namespace

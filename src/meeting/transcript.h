@@ -14,10 +14,7 @@ struct TranscriptEntry {
     std::string text;
     std::int64_t at_ms = 0;
 
-    static constexpr auto fields() {
-        return record(field("id", &TranscriptEntry::id), field("speaker", &TranscriptEntry::speaker),
-                      field("text", &TranscriptEntry::text), field("at_ms", &TranscriptEntry::at_ms));
-    }
+    FIELDS(TranscriptEntry, id, speaker, text, at_ms)
 };
 
 // The newest lines that fit, as "THEM: ...", the oldest first. The very newest always fits.

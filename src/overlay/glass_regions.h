@@ -5,7 +5,6 @@
 
 #include <map>
 #include <mutex>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,10 +15,7 @@ namespace zizo {
 struct GlassRect {
     double x = 0, y = 0, w = 0, h = 0, r = 0; // r: radius of the corners
 
-    static constexpr auto fields() {
-        return record(field("x", &GlassRect::x), field("y", &GlassRect::y), field("w", &GlassRect::w),
-                      field("h", &GlassRect::h), field("r", &GlassRect::r));
-    }
+    FIELDS(GlassRect, x, y, w, h, r)
 };
 
 OwnWindows::Panel panel_of(const GlassRect& rect, double scale);
@@ -34,9 +30,7 @@ public:
         bool supported = false; // this window can be cut to panels
         bool applied = false;   // what lies behind them is blurred, which no X11 window can ask for
 
-        static constexpr auto fields() {
-            return record(field("supported", &Applied::supported), field("applied", &Applied::applied));
-        }
+        FIELDS(Applied, supported, applied)
     };
     Applied glass_set(std::string_view window, bool blur, const std::vector<GlassRect>& rects);
 

@@ -20,11 +20,7 @@ struct HoverPayload {
     AccessibleElement element;
     std::int64_t hwnd = 0; // 0: no window of another program
 
-    static constexpr auto fields() {
-        return record(field("x", &HoverPayload::x), field("y", &HoverPayload::y),
-                      field("context", &HoverPayload::context), field("element", &HoverPayload::element),
-                      field("hwnd", &HoverPayload::hwnd));
-    }
+    FIELDS(HoverPayload, x, y, context, element, hwnd)
 };
 
 // The window beside the pointer. While the Lens is on, it comes as a pill wherever the pointer rests, and

@@ -20,7 +20,7 @@ public:
     struct Inserted {
         bool completed = false; // else it was cancelled, or the user went to another window
 
-        static constexpr auto fields() { return record(field("completed", &Inserted::completed)); }
+        FIELDS(Inserted, completed)
     };
     // "type" types where the text then arrives as it is; any other mode pastes.
     Result<Inserted> copilot_insert(const std::string& text, const std::string& mode, std::stop_token stop);

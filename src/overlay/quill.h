@@ -19,10 +19,7 @@ struct QuillCapture {
     std::string app;                 // the title of its window
     std::optional<std::string> error;
 
-    static constexpr auto fields() {
-        return record(field("text", &QuillCapture::text), field("scope", &QuillCapture::scope),
-                      field("app", &QuillCapture::app), field("error", &QuillCapture::error));
-    }
+    FIELDS(QuillCapture, text, scope, app, error)
 };
 
 // Brings the text that the user is writing in another program into the Quill window, and the mended text back

@@ -17,9 +17,7 @@ constexpr std::string_view banner = "shield";
 struct ShieldShow {
     std::string source, task;
 
-    static constexpr auto fields() {
-        return record(field("source", &ShieldShow::source), field("task", &ShieldShow::task));
-    }
+    FIELDS(ShieldShow, source, task)
 };
 
 } // namespace

@@ -102,11 +102,7 @@ struct AccessibleElement {
     std::string container; // the name of what holds it
     ElementReference reference{};
 
-    static constexpr auto fields() {
-        return record(field("name", &AccessibleElement::name), field("value", &AccessibleElement::value),
-                      field("role", &AccessibleElement::role),
-                      field("container", &AccessibleElement::container));
-    }
+    FIELDS(AccessibleElement, name, value, role, container)
 };
 
 // What the programs on this desktop tell about their controls, as screen readers get it. From any thread. A

@@ -18,7 +18,7 @@ constexpr std::string_view marker = "zizo-protected-1:";
 struct KeyFile {
     std::string key;
 
-    static constexpr auto fields() { return record(field("key", &KeyFile::key)); }
+    FIELDS(KeyFile, key)
 };
 
 bool is_key(std::string_view key) { return key.size() == crypto_secretbox_KEYBYTES; }

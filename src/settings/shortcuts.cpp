@@ -26,10 +26,7 @@ constexpr std::array<ShortcutDef, 7> shortcuts = {{
 struct ShortcutUnavailable {
     std::string error, id, shortcut;
 
-    static constexpr auto fields() {
-        return record(field("error", &ShortcutUnavailable::error), field("id", &ShortcutUnavailable::id),
-                      field("shortcut", &ShortcutUnavailable::shortcut));
-    }
+    FIELDS(ShortcutUnavailable, error, id, shortcut)
 };
 
 } // namespace

@@ -7,7 +7,6 @@
 #include <map>
 #include <mutex>
 #include <optional>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -31,11 +30,7 @@ struct ShortcutInfo {
     bool available = true;
     std::optional<std::string> error;
 
-    static constexpr auto fields() {
-        return record(field("id", &ShortcutInfo::id), field("label", &ShortcutInfo::label),
-                      field("combo", &ShortcutInfo::combo), field("display", &ShortcutInfo::display),
-                      field("available", &ShortcutInfo::available), field("error", &ShortcutInfo::error));
-    }
+    FIELDS(ShortcutInfo, id, label, combo, display, available, error)
 };
 
 // The shortcuts that are there from start to end, and what became of them. From any thread.

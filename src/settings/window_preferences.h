@@ -25,15 +25,8 @@ struct WindowPrefs {
     std::optional<std::pair<std::int32_t, std::int32_t>> banner_pos{};
     bool lens_on = false;
 
-    static constexpr auto fields() {
-        return record(field("hide_from_taskbar", &WindowPrefs::hide_from_taskbar).or_default(),
-                      field("start_in_background", &WindowPrefs::start_in_background).or_default(),
-                      field("hide_from_screen_share", &WindowPrefs::hide_from_screen_share).or_default(),
-                      field("share_usage_stats", &WindowPrefs::share_usage_stats).or_default(),
-                      field("working_banner", &WindowPrefs::working_banner).or_default(),
-                      field("banner_pos", &WindowPrefs::banner_pos),
-                      field("lens_on", &WindowPrefs::lens_on).or_default());
-    }
+    FIELDS_OR_DEFAULTS(WindowPrefs, hide_from_taskbar, start_in_background, hide_from_screen_share,
+                       share_usage_stats, working_banner, banner_pos, lens_on)
 };
 
 // "always" and "never" in any case, with white space around; whatever else there is means "auto".

@@ -18,11 +18,7 @@ struct Installation {
     std::string kind;               // "package": a package manager owns it; "linux": a folder of the user's
     std::vector<std::string> files; // all that the folder has besides release.json
 
-    static constexpr auto fields() {
-        return record(field("identifier", &Installation::identifier),
-                      field("version", &Installation::version), field("kind", &Installation::kind),
-                      field("files", &Installation::files));
-    }
+    FIELDS(Installation, identifier, version, kind, files)
 };
 
 std::optional<Installation> installation_in(const fs::path& folder); // none in a build folder

@@ -21,9 +21,7 @@ bool is_newer_version(std::string_view version, std::string_view than);
 struct OfferedUpdate {
     std::string version, notes;
 
-    static constexpr auto fields() {
-        return record(field("version", &OfferedUpdate::version), field("notes", &OfferedUpdate::notes));
-    }
+    FIELDS(OfferedUpdate, version, notes)
 };
 
 struct UpdateProgress {

@@ -16,6 +16,19 @@ using Records = std::map<std::string, std::set<std::string>>; // the names of th
 
 const fs::path project = fs::path(TEST_FILES).parent_path().parent_path();
 
+// FIELDS(Place, x, y) names them in one go.
+std::string with_single_fields(std::string text) {
+    static const std::regex together(R"(\bFIELDS(?:_OR_DEFAULTS)?\(\w+,([^)]*)\))");
+    for (std::smatch part; std::regex_search(text, part, together);) {
+        const std::string names = part[1];
+        std::string single;
+        for (const std::string_view name : split(names, ","))
+            single.append("field(\"").append(trim(name)).append("\") ");
+        text.replace(part.position(), part.length(), single);
+    }
+    return text;
+}
+
 // A type begins in a line of its own, and ends in one with the same indentation.
 void read_records(const fs::path& source, const std::regex& begins, const std::string& end,
                   const std::regex& field, Records& found) {
@@ -23,7 +36,7 @@ void read_records(const fs::path& source, const std::regex& begins, const std::s
         std::string name, last_line;
     };
     std::vector<Open> open;
-    const std::string text = read_file(source).value_or("");
+    const std::string text = with_single_fields(read_file(source).value_or(""));
     for (const std::string_view view : split(text, "\n")) {
         const std::string line(view);
         std::smatch part;

@@ -9,11 +9,7 @@ namespace zizo {
 namespace {
 
 enum class Side { left, right };
-
-constexpr auto names_of(Side) {
-    return std::array{std::pair{Side::left, std::string_view("left")},
-                      std::pair{Side::right, std::string_view("right")}};
-}
+NAMES(Side, left, right)
 
 struct Note {
     std::string text;
@@ -35,13 +31,7 @@ struct Panel {
     std::map<std::string, std::uint16_t> ports;
     Json extra = nullptr;
 
-    static constexpr auto fields() {
-        return record(field("shown", &Panel::shown).or_default(), field("title", &Panel::title).or_default(),
-                      field("place", &Panel::place), field("width", &Panel::width).or_default(),
-                      field("share", &Panel::share).or_default(), field("side", &Panel::side).or_default(),
-                      field("notes", &Panel::notes).or_default(), field("ports", &Panel::ports).or_default(),
-                      field("extra", &Panel::extra).or_default());
-    }
+    FIELDS_OR_DEFAULTS(Panel, shown, title, place, width, share, side, notes, ports, extra)
 };
 
 std::string refusal(std::string_view text) {

@@ -15,10 +15,7 @@ struct Skill {
     std::string name, description, body;
     bool user = false; // else it is built in
 
-    static constexpr auto fields() {
-        return record(field("name", &Skill::name), field("description", &Skill::description),
-                      field("body", &Skill::body), field("user", &Skill::user));
-    }
+    FIELDS(Skill, name, description, body, user)
 };
 
 // The built-in skills, and the user's own: in the folder `skills`, each a NAME/SKILL.md or a NAME.md,

@@ -20,11 +20,7 @@ struct AgentApiInfo {
     std::string url, token;
     bool running = false; // it has a port
 
-    static constexpr auto fields() {
-        using I = AgentApiInfo;
-        return record(field("enabled", &I::enabled), field("allow_desktop", &I::allow_desktop),
-                      field("url", &I::url), field("token", &I::token), field("running", &I::running));
-    }
+    FIELDS(AgentApiInfo, enabled, allow_desktop, url, token, running)
 };
 
 // Our MCP server, for other agents on this machine that have the user's token.

@@ -4,7 +4,6 @@
 #include "base/record.h"
 #include "platform/secrets.h"
 
-#include <functional>
 #include <mutex>
 #include <optional>
 #include <stop_token>
@@ -18,11 +17,7 @@ struct AgentApiConfig {
     std::stop_token revoked{};         // stops when there is a new token, or all is switched off
     std::stop_token desktop_revoked{}; // stops when no tasks on the desktop are wanted any more
 
-    static constexpr auto fields() {
-        using C = AgentApiConfig;
-        return record(field("enabled", &C::enabled), field("allow_desktop", &C::allow_desktop),
-                      field("token", &C::token));
-    }
+    FIELDS(AgentApiConfig, enabled, allow_desktop, token)
 };
 
 // Kept in agent_api.json from the first change on. A change holds at once, whether or not it can be saved.

@@ -17,9 +17,7 @@ struct AssistAnswer {
     std::string text;
     std::optional<std::string> screen; // what the model was shown, small, as a data URL
 
-    static constexpr auto fields() {
-        return record(field("text", &AssistAnswer::text), field("screen", &AssistAnswer::screen));
-    }
+    FIELDS(AssistAnswer, text, screen)
 };
 
 struct AssistServices {

@@ -30,21 +30,10 @@ struct ResearchConfig {
     bool chat_uses_own_model() const { return enabled && chat_model == "my_ai" && !kaggle_token.empty(); }
     bool offers_agent_tool() const { return enabled && agent_tool && !kaggle_token.empty(); }
 
-    static constexpr auto fields() {
-        using C = ResearchConfig;
-        const auto all = [](auto... each) { return record(each.or_default()...); };
-        return all(field("kaggle_username", &C::kaggle_username), field("kaggle_token", &C::kaggle_token),
-                   field("hf_token", &C::hf_token), field("kernel_slug", &C::kernel_slug),
-                   field("preset", &C::preset), field("idle_minutes", &C::idle_minutes),
-                   field("max_minutes", &C::max_minutes), field("auto_start", &C::auto_start),
-                   field("thinking", &C::thinking), field("chat_model", &C::chat_model),
-                   field("enabled", &C::enabled), field("agent_tool", &C::agent_tool),
-                   field("temperature", &C::temperature), field("top_p", &C::top_p),
-                   field("max_answer_tokens", &C::max_answer_tokens),
-                   field("system_prompt", &C::system_prompt), field("context_tokens", &C::context_tokens),
-                   field("access_key", &C::access_key), field("last_url", &C::last_url),
-                   field("server_ctx", &C::server_ctx));
-    }
+    FIELDS_OR_DEFAULTS(ResearchConfig, kaggle_username, kaggle_token, hf_token, kernel_slug, preset,
+                       idle_minutes, max_minutes, auto_start, thinking, chat_model, enabled, agent_tool,
+                       temperature, top_p, max_answer_tokens, system_prompt, context_tokens, access_key,
+                       last_url, server_ctx)
 };
 
 inline constexpr std::string ResearchConfig::*research_secrets[] = {
@@ -62,18 +51,9 @@ struct ConfigUpdate {
     std::optional<std::string> system_prompt{};
     std::optional<std::uint32_t> context_tokens{};
 
-    static constexpr auto fields() {
-        using U = ConfigUpdate;
-        return record(field("kaggle_username", &U::kaggle_username), field("kaggle_token", &U::kaggle_token),
-                      field("hf_token", &U::hf_token), field("kernel_slug", &U::kernel_slug),
-                      field("preset", &U::preset), field("idle_minutes", &U::idle_minutes),
-                      field("max_minutes", &U::max_minutes), field("auto_start", &U::auto_start),
-                      field("thinking", &U::thinking), field("chat_model", &U::chat_model),
-                      field("enabled", &U::enabled), field("agent_tool", &U::agent_tool),
-                      field("temperature", &U::temperature), field("top_p", &U::top_p),
-                      field("max_answer_tokens", &U::max_answer_tokens),
-                      field("system_prompt", &U::system_prompt), field("context_tokens", &U::context_tokens));
-    }
+    FIELDS(ConfigUpdate, kaggle_username, kaggle_token, hf_token, kernel_slug, preset, idle_minutes,
+           max_minutes, auto_start, thinking, chat_model, enabled, agent_tool, temperature, top_p,
+           max_answer_tokens, system_prompt, context_tokens)
 };
 
 // The settings as pages may see them: of a secret only that it is there.
@@ -83,20 +63,9 @@ struct ResearchConfigView : ResearchConfig {
     bool has_kaggle_token, has_hf_token, has_server;
     std::string kaggle_token_hint;
 
-    static constexpr auto fields() {
-        using V = ResearchConfigView;
-        return record(
-            field("kaggle_username", &V::kaggle_username), field("has_kaggle_token", &V::has_kaggle_token),
-            field("kaggle_token_hint", &V::kaggle_token_hint), field("has_hf_token", &V::has_hf_token),
-            field("kernel_slug", &V::kernel_slug), field("preset", &V::preset),
-            field("idle_minutes", &V::idle_minutes), field("max_minutes", &V::max_minutes),
-            field("auto_start", &V::auto_start), field("thinking", &V::thinking),
-            field("chat_model", &V::chat_model), field("enabled", &V::enabled),
-            field("agent_tool", &V::agent_tool), field("temperature", &V::temperature),
-            field("top_p", &V::top_p), field("max_answer_tokens", &V::max_answer_tokens),
-            field("system_prompt", &V::system_prompt), field("context_tokens", &V::context_tokens),
-            field("has_server", &V::has_server));
-    }
+    FIELDS(ResearchConfigView, kaggle_username, has_kaggle_token, kaggle_token_hint, has_hf_token,
+           kernel_slug, preset, idle_minutes, max_minutes, auto_start, thinking, chat_model, enabled,
+           agent_tool, temperature, top_p, max_answer_tokens, system_prompt, context_tokens, has_server)
 };
 
 // Applies the update up to its first refusal. Numbers are brought into their ranges; a missing access key is

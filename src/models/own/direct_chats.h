@@ -9,10 +9,7 @@ namespace zizo {
 struct ResearchDelta {
     std::string id, kind, text; // kind: "status" of the wake-up, "reasoning" or "content"
 
-    static constexpr auto fields() {
-        using D = ResearchDelta;
-        return record(field("id", &D::id), field("kind", &D::kind), field("text", &D::text));
-    }
+    FIELDS(ResearchDelta, id, kind, text)
 };
 
 struct ResearchSummary {
@@ -21,12 +18,7 @@ struct ResearchSummary {
     std::uint64_t reasoning_chars = 0;
     bool thinking = false, cut_off = false;
 
-    static constexpr auto fields() {
-        using S = ResearchSummary;
-        return record(field("seconds", &S::seconds), field("tokens", &S::tokens),
-                      field("reasoning_chars", &S::reasoning_chars), field("thinking", &S::thinking),
-                      field("cut_off", &S::cut_off));
-    }
+    FIELDS(ResearchSummary, seconds, tokens, reasoning_chars, thinking, cut_off)
 };
 
 // A page's chats with the own model itself: the page keeps what was said, and gets the answer as it comes.

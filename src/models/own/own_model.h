@@ -5,17 +5,12 @@
 #include "models/own/settings.h"
 #include "platform/events.h"
 
-#include <array>
 #include <mutex>
 
 namespace zizo {
 
 enum class DeployState { off, starting, ready, error };
-constexpr auto names_of(DeployState) {
-    using enum DeployState;
-    return std::to_array<std::pair<DeployState, std::string_view>>(
-        {{off, "off"}, {starting, "starting"}, {ready, "ready"}, {error, "error"}});
-}
+NAMES(DeployState, off, starting, ready, error)
 
 // The event "research-progress".
 struct ResearchProgress {
@@ -27,12 +22,7 @@ struct ResearchProgress {
     std::optional<std::string> model{};
     bool configured = false;
 
-    static constexpr auto fields() {
-        using P = ResearchProgress;
-        return record(field("state", &P::state), field("message", &P::message), field("log", &P::log),
-                      field("elapsed_secs", &P::elapsed_secs), field("latency_ms", &P::latency_ms),
-                      field("model", &P::model), field("configured", &P::configured));
-    }
+    FIELDS(ResearchProgress, state, message, log, elapsed_secs, latency_ms, model, configured)
 };
 
 struct ResearchTestResult {
@@ -41,12 +31,7 @@ struct ResearchTestResult {
     bool server_ok = false;
     std::string message{};
 
-    static constexpr auto fields() {
-        using R = ResearchTestResult;
-        return record(field("token_ok", &R::token_ok), field("username", &R::username),
-                      field("kernel_status", &R::kernel_status), field("server_ok", &R::server_ok),
-                      field("message", &R::message));
-    }
+    FIELDS(ResearchTestResult, token_ok, username, kernel_status, server_ok, message)
 };
 
 // The user's own model on a Kaggle GPU: its settings, whether it runs, and the way to it. From any thread but

@@ -22,9 +22,7 @@ std::string ask_server_to_end(HttpClient& http, const ResearchConfig& config, st
 struct ChatMsg {
     std::string role, content;
 
-    static constexpr auto fields() {
-        return record(field("role", &ChatMsg::role), field("content", &ChatMsg::content));
-    }
+    FIELDS(ChatMsg, role, content)
 };
 // The newest of what the user and the model have said, as far as a small model can hold it.
 std::vector<Json> research_chat_messages(std::span<const ChatMsg> conversation, std::string_view system);

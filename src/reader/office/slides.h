@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 // What the slides of a PowerPoint presentation say.
@@ -17,9 +16,7 @@ struct SlideLine {
     std::string text;        // with a line feed for each line break
     std::uint32_t level = 0; // of the outline, 0 to 8
 
-    static constexpr auto fields() {
-        return record(field("text", &SlideLine::text), field("level", &SlideLine::level));
-    }
+    FIELDS(SlideLine, text, level)
 };
 
 struct SlideInfo {
@@ -29,11 +26,7 @@ struct SlideInfo {
     std::optional<std::string> notes;
     std::uint32_t images = 0;
 
-    static constexpr auto fields() {
-        return record(field("number", &SlideInfo::number), field("title", &SlideInfo::title),
-                      field("lines", &SlideInfo::lines), field("notes", &SlideInfo::notes),
-                      field("images", &SlideInfo::images));
-    }
+    FIELDS(SlideInfo, number, title, lines, notes, images)
 };
 
 Result<std::vector<SlideInfo>> pptx_parse(const OfficePackage& package);

@@ -13,10 +13,7 @@ struct DocxPreview {
     std::uint64_t words = 0; // of the plain text, with its markers
     bool truncated = false;  // the HTML was cut, the words were not
 
-    static constexpr auto fields() {
-        return record(field("html", &DocxPreview::html), field("words", &DocxPreview::words),
-                      field("truncated", &DocxPreview::truncated));
-    }
+    FIELDS(DocxPreview, html, words, truncated)
 };
 
 Result<DocxPreview> doc_read_docx_worker(const std::string& path);

@@ -20,13 +20,7 @@ struct SheetWindow {
     std::uint64_t total_rows = 0, total_cols = 0; // of the used range
     bool truncated = false;
 
-    static constexpr auto fields() {
-        return record(
-            field("sheets", &SheetWindow::sheets), field("sheet", &SheetWindow::sheet),
-            field("rows", &SheetWindow::rows), field("first_row", &SheetWindow::first_row),
-            field("first_col", &SheetWindow::first_col), field("total_rows", &SheetWindow::total_rows),
-            field("total_cols", &SheetWindow::total_cols), field("truncated", &SheetWindow::truncated));
-    }
+    FIELDS(SheetWindow, sheets, sheet, rows, first_row, first_col, total_rows, total_cols, truncated)
 };
 
 // What no spreadsheet program goes beyond. Cells that a file claims to have there are no cells.

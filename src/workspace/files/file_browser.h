@@ -17,19 +17,14 @@ struct DirEntryInfo {
     std::string name, path;
     bool is_dir = false; // also for a link to a folder
 
-    static constexpr auto fields() {
-        return record(field("name", &DirEntryInfo::name), field("path", &DirEntryInfo::path),
-                      field("is_dir", &DirEntryInfo::is_dir));
-    }
+    FIELDS(DirEntryInfo, name, path, is_dir)
 };
 
 struct FoundEntries {
     std::vector<DirEntryInfo> entries;
     bool gave_up = false; // before it had looked at all
 
-    static constexpr auto fields() {
-        return record(field("entries", &FoundEntries::entries), field("gave_up", &FoundEntries::gave_up));
-    }
+    FIELDS(FoundEntries, entries, gave_up)
 };
 
 struct FileInfo {
@@ -38,10 +33,7 @@ struct FileInfo {
     bool crlf = false; // of a text: its lines end as on Windows
     std::int64_t modified = 0; // another one for each time that it was written
 
-    static constexpr auto fields() {
-        return record(field("size", &FileInfo::size), field("kind", &FileInfo::kind),
-                      field("crlf", &FileInfo::crlf), field("modified", &FileInfo::modified));
-    }
+    FIELDS(FileInfo, size, kind, crlf, modified)
 };
 
 Result<std::string> fs_home_dir();
@@ -60,10 +52,7 @@ struct NewerText {
     std::string text;
     bool missing = false; // there is no such file
 
-    static constexpr auto fields() {
-        return record(field("grown", &NewerText::grown), field("text", &NewerText::text),
-                      field("missing", &NewerText::missing));
-    }
+    FIELDS(NewerText, grown, text, missing)
 };
 
 Result<FileInfo> fs_file_info(const std::string& path);

@@ -15,11 +15,7 @@ struct MentionedFile {
     bool is_own = false; // the user's, and not the system's
     std::uint64_t size = 0;
 
-    static constexpr auto fields() {
-        return record(field("written", &MentionedFile::written), field("path", &MentionedFile::path),
-                      field("is_dir", &MentionedFile::is_dir), field("is_own", &MentionedFile::is_own),
-                      field("size", &MentionedFile::size));
-    }
+    FIELDS(MentionedFile, written, path, is_dir, is_own, size)
 };
 
 // Those that are there, of what may be paths, in their order.

@@ -12,10 +12,7 @@ struct TextDraft {
     std::string path, text, line_end;
     std::int64_t began = 0; // the checksum of the file's text that it began from
 
-    static constexpr auto fields() {
-        return record(field("path", &TextDraft::path), field("text", &TextDraft::text),
-                      field("line_end", &TextDraft::line_end), field("began", &TextDraft::began));
-    }
+    FIELDS(TextDraft, path, text, line_end, began)
 };
 
 } // namespace zizo

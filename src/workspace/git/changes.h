@@ -18,11 +18,7 @@ struct GitStatusEntry {
     std::string status;                         // "M", "??", ...
     std::uint32_t additions = 0, deletions = 0; // lines; 0 when unknown
 
-    static constexpr auto fields() {
-        return record(field("path", &GitStatusEntry::path), field("status", &GitStatusEntry::status),
-                      field("additions", &GitStatusEntry::additions),
-                      field("deletions", &GitStatusEntry::deletions));
-    }
+    FIELDS(GitStatusEntry, path, status, additions, deletions)
 };
 
 struct GitFileVersions {
@@ -31,10 +27,7 @@ struct GitFileVersions {
     std::string path; // of the working copy
     bool binary = false;
 
-    static constexpr auto fields() {
-        return record(field("head", &GitFileVersions::head), field("working", &GitFileVersions::working),
-                      field("path", &GitFileVersions::path), field("binary", &GitFileVersions::binary));
-    }
+    FIELDS(GitFileVersions, head, working, path, binary)
 };
 
 Result<std::vector<GitStatusEntry>> git_status(const std::string& folder, std::stop_token stop);

@@ -13,10 +13,7 @@ struct ShellInfo {
     std::string kind; // whose syntax it takes: "bash" or "powershell"
     std::string program;
 
-    static constexpr auto fields() {
-        return record(field("id", &ShellInfo::id), field("label", &ShellInfo::label),
-                      field("kind", &ShellInfo::kind), field("program", &ShellInfo::program));
-    }
+    FIELDS(ShellInfo, id, label, kind, program)
 };
 
 // The user's login shell first, then the others that are installed.

@@ -15,18 +15,14 @@ namespace {
 struct PtyOutput {
     std::string id, data;
 
-    static constexpr auto fields() {
-        return record(field("id", &PtyOutput::id), field("data", &PtyOutput::data));
-    }
+    FIELDS(PtyOutput, id, data)
 };
 
 struct PtyExit {
     std::string id;
     std::optional<std::uint32_t> code;
 
-    static constexpr auto fields() {
-        return record(field("id", &PtyExit::id), field("code", &PtyExit::code));
-    }
+    FIELDS(PtyExit, id, code)
 };
 
 fs::path starting_folder(const std::optional<std::string>& wanted) {
