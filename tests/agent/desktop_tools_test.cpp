@@ -106,6 +106,9 @@ TEST_F(DesktopTools, LeaveItToTheUserWhetherHisWorkMayGo) {
     show_control(ControlType::edit, "Name");
     EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "it asks for something else";
     controls.nodes.pop_back();
+    show_control(ControlType::radio_button, "Delete entire row(s)");
+    EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "it asks what to do with cells";
+    controls.nodes.pop_back();
     for (const auto& [type, name] :
          {std::pair(ControlType::tab_item, "Settings"), {ControlType::button, "Weiter >"}}) {
         show_control(type, name);

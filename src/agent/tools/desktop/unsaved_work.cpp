@@ -45,8 +45,8 @@ bool turns_page(const AccessibleNode& control) {
     return control.type == ControlType::tab_item || name.starts_with('<') || name.ends_with('>');
 }
 
-// Three answers and no field: "Save", "Discard" and "Cancel". Where there are pages to turn to, it isn't a
-// question.
+// Three answers and no field: "Save", "Discard" and "Cancel". Where there are pages to turn to, or one of
+// several things is chosen, it is a form.
 bool asks_whether_to_save(Accessibility& accessibility, WindowId dialog, const std::stop_token& stop) {
     constexpr std::size_t too_many = 12; // controls
     const Accessibility::Question question{
@@ -55,7 +55,7 @@ bool asks_whether_to_save(Accessibility& accessibility, WindowId dialog, const s
     if (controls.size() >= too_many) return false;
     std::erase_if(controls, [](const AccessibleNode& control) { return !is_in_sight(control); });
     if (std::ranges::any_of(controls, [](const AccessibleNode& control) {
-            return is_field(control.type) || turns_page(control);
+            return is_field(control.type) || control.type == ControlType::radio_button || turns_page(control);
         }))
         return false;
     std::erase_if(controls,
