@@ -132,6 +132,18 @@ TEST_F(WhatATaskLeaves, IsAJobThatFailedBehindItsBack) {
     }
 }
 
+TEST_F(WhatATaskLeaves, IsNoServerThatRunsByNow) {
+    const auto starts = [&](const char* line) {
+        return ScriptedModel::call("job_start", {{"command", line}, {"cwd", shop.string()}, {"wait_ms", 0}});
+    };
+    model.gives({starts("sleep no-port")}).does([&] {
+        EXPECT_TRUE(eventually([&] { return !agent.jobs.all().back()->is_running(); }));
+        return ScriptedModel::reply({starts("PORT=5601 sleep 1000")});
+    });
+    model.says("It runs on port 5601.");
+    EXPECT_EQ(agent.run("Start the server").text, "It runs on port 5601.");
+}
+
 TEST_F(WhatATaskLeaves, IsAFailureThatOtherWorkHasNotMadeUpFor) {
     const struct {
         std::vector<const char*> commands; // each in a reply of its own

@@ -1,6 +1,7 @@
 #include "agent/run/left_behind.h"
 
 #include "agent/run/prompt/notes.h"
+#include "agent/safety/commands/command_line.h"
 #include "base/outside_text.h"
 #include "base/text.h"
 
@@ -48,6 +49,19 @@ LeftBehind failed_job(const JobSummary& job) {
             .for_user = sentence_about({"$ " + job.command})};
 }
 
+// A server whose port was taken runs on another one now.
+bool was_tried_again(const JobSummary& failed, const std::vector<JobSummary>& jobs) {
+    const auto program_of = [](const JobSummary& job) {
+        const ReadLine line(job.command, job.cwd);
+        return line.runs().commands.empty() ? "" : line.runs().commands.back().program;
+    };
+    const auto is_it = [&](const JobSummary& job) { return job.job_id == failed.job_id; };
+    return std::any_of(std::ranges::find_if(jobs, is_it), jobs.end(), [&](const JobSummary& later) {
+        return !later.has_failed_unread && later.mandate == failed.mandate && later.cwd == failed.cwd &&
+               program_of(later) == program_of(failed);
+    });
+}
+
 LeftBehind in_git(const LeftInGit& left) {
     return {.kind = left.is_half_done ? Kind::half_done : Kind::remark,
             .for_model = fmt::format(notes::left_in_git, left.sentence),
@@ -80,8 +94,10 @@ std::vector<LeftBehind> left_behind(const Run& run, bool claims_a_deed) {
         all.push_back(open_steps(run.ledger));
     if (is_helper(run.id)) return all;
     if (const auto files = run.scratch_files.left(); !files.empty()) all.push_back(in_scratch(run, files));
-    for (const JobSummary& job : run.services.jobs())
-        if (job.has_failed_unread && job.mandate == run.mandate->id) all.push_back(failed_job(job));
+    const auto jobs = run.services.jobs();
+    for (const JobSummary& job : jobs)
+        if (job.has_failed_unread && job.mandate == run.mandate->id && !was_tried_again(job, jobs))
+            all.push_back(failed_job(job));
     const bool has_ordered_a_stash = lower_case(run.task).contains("stash");
     for (const LeftInGit& left : run.mandate->begun_in_git.left())
         if (!has_ordered_a_stash || !left.sentence.contains("stash")) all.push_back(in_git(left));
