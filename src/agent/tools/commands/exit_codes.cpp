@@ -108,10 +108,12 @@ void ExitCodes::have_told_by(ProcessSpec& bash) const {
         "zizo_last=$BASH_COMMAND; "
         ": \"$zizo_word\"; }} 2> /dev/null",
         sign_, line_variable);
-    const std::string at_exit = fmt::format(
-        "{{ printf '%s\n%.900s' \"${{zizo_told-}}\" \"$zizo_last\" > /proc/{}/fd/{}; }} 2> /dev/null",
-        ::getpid(), tells_.get());
-    bash.arguments.back().insert(0, "trap \"$1\" DEBUG; trap \"$2\" EXIT; shift 2; ");
+    constexpr const char* at_exit =
+        R"({ printf '%s\n%.900s' "${zizo_told-}" "$zizo_last" >&$zizo_tells; } 2> /dev/null)";
+    // Opened at once: the line may be left running, and by its end the number is that of another file.
+    bash.arguments.back().insert(
+        0, fmt::format("exec {{zizo_tells}}> /proc/{}/fd/{}; trap \"$1\" DEBUG; trap \"$2\" EXIT; shift 2; ",
+                       ::getpid(), tells_.get()));
     bash.arguments.insert(bash.arguments.end(), {"bash", between, at_exit});
 }
 

@@ -16,8 +16,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <memory>
-#include <mutex>
 #include <set>
 
 namespace zizo {
@@ -134,21 +132,6 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
             .found_nothing = found_nothing};
 }
 
-// A shell tells at its end how its commands have ended, also the one that was left running: the descriptor
-// that it writes to must be nobody else's by then.
-class LeftRunning {
-public:
-    void add(pid_t shell, CommandRequest request) {
-        const std::lock_guard held(lock_);
-        std::erase_if(left_, [](const auto& each) { return !running_process(each.first); });
-        left_.emplace_back(shell, std::move(request));
-    }
-
-private:
-    std::mutex lock_;
-    std::vector<std::pair<pid_t, CommandRequest>> left_;
-};
-
 Result<fs::path> new_log_file() {
     const fs::path folder = TRY(private_temporary_folder("vedid-av-agent-logs"));
     fs::path file = folder / fmt::format("bg-{}.log", hex_encode(random_bytes(16)));
@@ -187,8 +170,8 @@ Result<GitEnvironment> environment_for_looking(const CommandRequest& request, Mi
 } // namespace
 
 void add_command_tool(ToolSet& tools, const GuardSettings& settings, OpenWindows open_windows) {
-    tools.add("run_command", [&settings, open_windows, left_running = std::make_shared<LeftRunning>()](
-                                 const ToolCallContext& context, const ToolArguments& arguments) {
+    tools.add("run_command", [&settings, open_windows](const ToolCallContext& context,
+                                                       const ToolArguments& arguments) {
         auto request = read_command_request(context, arguments, settings.load_guard_config());
         if (!request) return tool_error(request.error());
         const std::chrono::seconds limit(arguments.count("timeout_seconds", 45, 1, 300));
@@ -198,19 +181,15 @@ void add_command_tool(ToolSet& tools, const GuardSettings& settings, OpenWindows
         request->environment.insert(context.environment.begin(), context.environment.end());
 
         const auto end = std::chrono::steady_clock::now() + limit;
-        pid_t left = 0;
         const auto goes_on = [&, seen = std::set<WindowId>()](pid_t command) mutable {
             const Windows windows = open_windows ? open_windows() : Windows();
             const bool is_over = context.stop.stop_requested() || std::chrono::steady_clock::now() >= end;
-            const bool is_left = is_over ? shows_window(command, context.mandate->id, windows)
-                                         : only_shows_application(command, windows, seen);
-            if (is_left) left = command;
-            return is_left;
+            return is_over ? shows_window(command, context.mandate->id, windows)
+                           : only_shows_application(command, windows, seen);
         };
         ToolOutcome outcome = arguments.flag("background")
                                   ? leave_running(*request)
                                   : run_to_its_end(*request, limit, goes_on, context.stop);
-        if (left != 0) left_running->add(left, std::move(*request));
         if (bool_member(outcome.data, "ok") == false && !is_login_environment_known())
             outcome.data["path_note"] =
                 "The user's login shell has not told its PATH yet, so programs that only it names are "
