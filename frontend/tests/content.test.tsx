@@ -89,6 +89,16 @@ test("files that an answer names can be opened where they are named", async () =
     ]);
     await userEvent.click(screen.getAllByRole("button", { name: "Show" })[0]!);
     expect(program.called("fs_reveal")).toEqual([{ path: "/home/ann/Letter to Ben.odt" }]);
+
+    cleanup();
+    shown(
+        "[Letter](file:///home/ann/Letter%20to%20Ben.odt), [again](</home/ann/Letter to Ben.odt>) and [gone](/gone/x)",
+    );
+    await userEvent.click(await screen.findByRole("button", { name: "Letter" }));
+    expect(program.called("fs_open_default")).toHaveLength(2);
+    expect(screen.getByRole("button", { name: "again" })).toBeTruthy();
+    expect(screen.queryByRole("button", { name: "gone" })).toBeNull();
+    expect(document.querySelectorAll(".file")).toHaveLength(1);
 });
 
 test("each of fifty files in a list can be opened, however many words its name has", async () => {

@@ -10,7 +10,7 @@ import { Code, Diagram } from "./code";
 import { FileCard } from "./file-card";
 import { Formula } from "./formula";
 import { mathematics } from "./mathematics";
-import { FoundFiles, FoundPaths, useFoundPaths, WithPaths } from "./paths";
+import { FileLink, FoundFiles, FoundPaths, useFoundPaths, withoutAddresses, WithPaths } from "./paths";
 import { inPieces, type Piece } from "./pieces";
 
 // This reader takes no longer for a text that was made to keep it busy, and gives up on endless nesting.
@@ -40,11 +40,11 @@ function treeOf(tokens: readonly Token[]): Node[] {
 }
 
 // Answers come from strangers. Their text only ever becomes text in elements that are chosen here: no markup of
-// theirs, no pictures from elsewhere, and links only to where a browser goes.
+// theirs, no pictures from elsewhere, and links only to where a browser goes, or to a file that is there.
 const isOfTheWeb = (href: string) => /^https?:\/\//i.test(href);
 
 function Link({ href, children }: { href: string; children: ReactNode }) {
-    if (!isOfTheWeb(href)) return children;
+    if (!isOfTheWeb(href)) return <FileLink address={href}>{children}</FileLink>;
     return (
         <a href={href} target="_blank" rel="noreferrer" data-tip={href}>
             {children}
@@ -250,11 +250,12 @@ function contentOf(text: string): ReactNode {
 // What a model has written.
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
     const shown = useMemo(() => contentOf(text.replace(signs, "")), [text]);
+    const named = useMemo(() => withoutAddresses(text), [text]);
     return (
-        <FoundPaths.Provider value={useFoundPaths(text)}>
+        <FoundPaths.Provider value={useFoundPaths(named)}>
             <div className="answer">
                 {shown}
-                <FoundFiles text={text} />
+                <FoundFiles text={named} />
             </div>
         </FoundPaths.Provider>
     );

@@ -13,6 +13,18 @@ import { sizeText } from "./size-text";
 const longest = 300;
 const mostPaths = 5000; // that are looked for
 
+const decoded = (address: string): string => {
+    try {
+        return decodeURIComponent(address);
+    } catch {
+        return address;
+    }
+};
+
+// "[the letter](file:///home/ann/My%20letter.odt)" names a file as well.
+export const withoutAddresses = (text: string): string =>
+    text.replace(/\bfile:\/\/(\/[^\s)>"'`]*)|(?<=\]\()\/[^\s)]*/gi, (all, path) => decoded(path ?? all));
+
 // Names have blanks, so a path may end behind any of the next words.
 function possiblePaths(text: string): string[] {
     const paths = new Set<string>();
@@ -66,6 +78,16 @@ export function WithPaths({ text }: { text: string }): ReactNode {
             </button>
         );
     });
+}
+
+export function FileLink({ address, children }: { address: string; children: ReactNode }) {
+    const file = useContext(FoundPaths).get(decoded(address.replace(/^file:\/\//i, "")));
+    if (!file) return children;
+    return (
+        <button type="button" className="path" onClick={() => open(file.path)}>
+            {children}
+        </button>
+    );
 }
 
 // Below the answer, the user's own files that it names.
