@@ -182,6 +182,13 @@ TEST_F(WhatATaskLeaves, IsAFailureThatOtherWorkHasNotMadeUpFor) {
     }
 }
 
+TEST_F(WhatATaskLeaves, IsAFileThatNoneOfItsTriesHasMade) {
+    in_shop("touch 1.txt");
+    model.gives({command("cp 1.txt no/1.pdf")}).gives({command("sh -c 'exit 1' no/1.pdf")});
+    model.says("Your PDF is ready.").says("I couldn't make it.");
+    EXPECT_THAT(agent.run("Make a PDF").text, HasSubstr("I couldn't make it."));
+}
+
 TEST_F(WhatATaskLeaves, IsACommitOfWhichItKnowsWhatIsTheUsers) {
     make_repository();
     const auto said_of = [&](const char* line) {

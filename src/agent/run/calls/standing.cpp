@@ -82,11 +82,11 @@ void Standing::call_ended(const ToolCall& call, const ToolOutcome& outcome) {
     }
     // A look that finds nothing may be what shows that all is done.
     if (!is_work && !is_forbidden) return;
-    const UndoneCall now{told_as(call), is_forbidden,
-                         subject.has_only_guessed() || !would_change_something(call)};
+    UndoneCall now{told_as(call), is_forbidden, subject.has_only_guessed() || !would_change_something(call)};
     std::erase_if(undone_, [&](const Undone& undone) {
-        return undone.label == now.label ||
-               (!undone.was_forbidden && !undone.subject.is_another_than(subject));
+        const bool is_another_try = !undone.was_forbidden && !undone.subject.is_another_than(subject);
+        if (is_another_try) now.may_be_the_answer &= undone.may_be_the_answer;
+        return is_another_try || undone.label == now.label;
     });
     // With no such tool, and without a linked browser, the agent goes its own way, and a page that it reads
     // may be all of it.
