@@ -1,6 +1,6 @@
 #include "overlay/pilot_insertion.h"
 
-#include "base/clock.h"
+#include "base/comes_to_be.h"
 #include "base/text.h"
 #include "desktop/app_text.h"
 #include "overlay/seen_text.h"
@@ -8,13 +8,14 @@
 #include "platform/session.h"
 
 #include <algorithm>
+#include <optional>
 #include <random>
 
 namespace zizo {
 
 namespace {
 
-constexpr Milliseconds slowest_manager = 1s;
+constexpr Milliseconds slowest_manager = 1s, time_to_tell = 300ms, between_looks = 10ms;
 
 // Whether it would arrive as it is, and go nowhere else. Where nobody can tell whether a page indents by
 // itself, the text does.
@@ -41,7 +42,6 @@ public:
 
     // In the next line, as soon as that is told. The indent is selected then.
     bool comes_behind_indent() {
-        constexpr Milliseconds time_to_tell = 300ms, between_looks = 10ms;
         if (!is_told()) return false;
         ++line_;
         for (auto waited = 0ms; waited < time_to_tell; waited += between_looks) {
@@ -89,13 +89,22 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     const DesktopWindow window = windows_.describe(target);
     std::string fitting =
         format_text_for_app(text, app_kind_for_exe(window.program), window.title).value_or(text);
-    const TextKeys keys = keyboard_.text_keys_of(window, stop);
+    TextKeys keys;
+    std::optional<Caret> caret;
+    const auto can_type = [&] {
+        keys = keyboard_.text_keys_of(window, stop);
+        caret.emplace(by_keys && !keys.is_document ? field_text_in(window, stop) : nullptr, stop);
+        return by_keys && can_be_typed(fitting, keys, caret->is_told());
+    };
+    // A browser that has just come to the front tells where one writes a moment later, and each look waits
+    // for that.
+    const bool may_be_late = by_keys && window.traits().is_made_of_pages && fitting.contains('\n');
+    const bool is_typed = comes_to_be(can_type, may_be_late ? 2 * between_looks : 0ms, between_looks, stop);
     // The line end behind a command would run it, which is for the user to do.
     if (keys.may_run_lines()) fitting = std::string(trim_end(fitting));
     const SeenText seen(screen_, windows_, target, keys, fitting, stop);
-    Caret caret(by_keys && !keys.is_document ? field_text_in(window, stop) : nullptr, stop);
-    if (by_keys && can_be_typed(fitting, keys, caret.is_told())) {
-        if (!TRY(type(target, fitting, keys, caret, stop)).completed) return Inserted{false};
+    if (is_typed) {
+        if (!TRY(type(target, fitting, keys, *caret, stop)).completed) return Inserted{false};
     } else {
         TRY(keyboard_.paste_or_type(fitting, stop));
     }
