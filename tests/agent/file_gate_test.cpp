@@ -601,6 +601,7 @@ TEST_F(FilesOfTheUser, AreNotMeantWhereATaskUndoesItsOwnWork) {
         }
     mandate = std::make_shared<Mandate>();
     EXPECT_TRUE(asks("mkdir THERE; mv shop THERE; rm -rf THERE"));
+    EXPECT_TRUE(asks("rm -rf THERE; ln -s $PWD/shop THERE; rm -rf THERE/*"));
     EXPECT_EQ(content("shop/a b.c"), "int a;\n");
 }
 

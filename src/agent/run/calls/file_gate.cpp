@@ -222,14 +222,18 @@ bool FileGate::undoes_own_work(const PlainCommand& command) const {
                                       : false;
 }
 
-// Also where nothing lies, unless the line itself puts something of the user's there first.
+// Also where nothing lies, unless the line itself first puts something of the user's there, or a way to it.
 bool FileGate::deletes_only_its_own(const PlainCommand& removal) const {
     int names_left = 20'000;
     const auto is_moved = [&](const ChangedPath& changed) {
         return changed.how == How::moved && !is_own(changed.path);
     };
+    const auto leads_elsewhere = [](const PlainCommand& command) {
+        return is_listed(command.program, "ln mount");
+    };
     const auto operands = removal.operands();
     return !operands.empty() && std::ranges::none_of(paths_changed_by(call_), is_moved) &&
+           std::ranges::none_of(line_of(call_).runs().all(), leads_elsewhere) &&
            std::ranges::all_of(operands, [&](const std::string& operand) {
                const auto files = files_matching(path_in(removal.folder, operand), names_left);
                return names_left > 0 &&
