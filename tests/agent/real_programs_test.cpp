@@ -285,6 +285,8 @@ TEST_P(Preferences, HaveMenusWhoseDialogsTakeKeys) {
     agent.fill("File name", "letter");
     agent.call("press_key", {{"keys", "end"}});
     agent.call("type_text", {{"text", "s.txt"}});
+    const auto suggests = [&] { return agent.windows->has_suggestions(agent.windows->foreground()); };
+    ASSERT_TRUE(GetParam() == Toolkit::qt || eventually(suggests)) << "a click beside them only closes them";
     EXPECT_TRUE(holds("saved as=letters.txt", agent.use("click", "Save")));
     ASSERT_TRUE(agent.come_to_find("Most connections"));
     EXPECT_TRUE(holds("limit=7", agent.fill("Most connections", "7"))) << "it is still at work";
