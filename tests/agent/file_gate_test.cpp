@@ -354,13 +354,14 @@ TEST_F(FilesOfTheUser, AreToldOfAndComeBackWhereTwoGetOneName) {
         undo();
         EXPECT_EQ(content("june/1.jpg") + content("july/1.jpg"), "junejuly") << line;
     }
-    call("run_command",
-         {{"command", "mv june/1.jpg all; mv july/1.jpg all"}, {"cwd", folder}, {"background", true}});
-    EXPECT_TRUE(eventually([&] {
-        return call("list_directory", {{"path", folder}})
-            .data.value("files_replaced", "")
-            .contains("1.jpg is gone");
-    })) << "at the next look";
+    const auto tells = [](const ToolOutcome& outcome) {
+        return outcome.data.value("files_replaced", "").contains("1.jpg is gone");
+    };
+    const ToolOutcome begun =
+        call("run_command",
+             {{"command", "mv june/1.jpg all; mv july/1.jpg all"}, {"cwd", folder}, {"background", true}});
+    EXPECT_TRUE(tells(begun) || eventually([&] { return tells(call("list_directory", {{"path", folder}})); }))
+        << "at the next look, unless the job was faster";
     undo();
     const ToolOutcome numbered =
         run("i=1; for f in ju*/*.jpg; do mv \"$f\" \"all/summer-$i.jpg\"; i=$((i + 1)); done");

@@ -1,6 +1,7 @@
 #include "agent/run/ending.h"
 
 #include "agent/run/left_behind.h"
+#include "agent/run/model/cut_off_reply.h"
 #include "agent/run/model/model_step.h"
 #include "agent/run/prompt/notes.h"
 #include "agent/run/prompt/phrases.h"
@@ -213,14 +214,6 @@ RunEnd stopped_without_report(Run& run, const std::string& reason) {
     return {RunEnd::Kind::incomplete, stopped_early_answer(run.ledger, reason)};
 }
 
-std::string text_of_reply(const Json& reply) {
-    std::vector<std::string> texts;
-    for (const Json& part : list_member(reply, "parts"))
-        if (const auto text = text_member(part, "text"); text && !is_blank(*text))
-            texts.emplace_back(trim(*text));
-    return join(texts, "\n\n");
-}
-
 std::string named(const std::vector<JobSummary>& jobs) {
     std::vector<std::string> names;
     for (const JobSummary& job : jobs)
@@ -302,10 +295,10 @@ RunEnd wrap_up(Run& run, const std::string& reason) {
     run.offered = OfferedTools(Json::array());
     const auto reply = agent_step_with_retry(run, Thinking::usual);
     if (run.is_stopped()) return stopped_by_user(run);
-    const std::string report = reply ? text_of_reply(*reply) : "";
-    if (report.empty()) return stopped_without_report(run, reason);
+    const std::string report = reply ? said_in(*reply) : "";
+    if (is_blank(report)) return stopped_without_report(run, reason);
     tell_end(run, Ending::unfinished, "Stopped before finishing");
-    return {RunEnd::Kind::incomplete, report + std::string(invitation)};
+    return {RunEnd::Kind::incomplete, std::string(trim(report)).append(invitation)};
 }
 
 RunEnd model_failed(Run& run, const Failure& failure) {
