@@ -63,6 +63,8 @@ ProcessSpec shell_command_line(ShellKind shell, std::string_view command) {
                                      {"PYTHONUTF8", "1"},
                                      {"PYTHONIOENCODING", "utf-8"},
                                      {"NO_COLOR", "1"},
+                                     // Where people write "5,50", `awk` and `sort -n` take 5.50 for 5.
+                                     {"LC_NUMERIC", "C"},
                                      // Each would wait for somebody at a terminal.
                                      {"GIT_EDITOR", "true"},
                                      {"VISUAL", "true"},
@@ -71,6 +73,8 @@ ProcessSpec shell_command_line(ShellKind shell, std::string_view command) {
                                      {"GIT_PAGER", "cat"}},
                      .whole_environment = login_environment(),
                      .noted_in = notes_of_commands()};
+    if (const auto all = spec.whole_environment->find("LC_ALL"); all != spec.whole_environment->end())
+        spec.environment.insert({{"LANG", all->second}, {"LC_ALL", ""}}); // it would hold for numbers too
     if (shell == ShellKind::pwsh) {
         spec.arguments = powershell_arguments(pwsh_path().value_or("pwsh"), command);
     } else {
