@@ -67,13 +67,14 @@ std::string base_system_instruction(bool autonomous) {
 
 std::string environment_block(const GuardSettings& settings, Clock& clock) {
     const bool unrestricted = settings.load_guard_config().unrestricted;
-    return fmt::format("[ENVIRONMENT]\nUser: {}\nHome: {}\nDesktop: {}\nDocuments: {}\nDownloads: {}\nToday: "
-                       "{}\nOS: {}\n{}\n{}{}",
-                       user_name(), folder_name(UserFolder::home), folder_name(UserFolder::desktop),
-                       folder_name(UserFolder::documents), folder_name(UserFolder::downloads),
-                       local_time_text(clock.now(), "%A %Y-%m-%d %H:%M"), system_name(), shell_rules,
-                       has_powershell() ? powershell : "",
-                       unrestricted ? unrestricted_commands : standard_commands);
+    return fmt::format(
+        "[ENVIRONMENT]\nUser: {}\nHome: {}\nDesktop: {}\nDocuments: {}\nDownloads: {}\nPictures: "
+        "{}\nMusic: {}\nVideos: {}\nToday: {}\nOS: {}\n{}\n{}{}",
+        user_name(), folder_name(UserFolder::home), folder_name(UserFolder::desktop),
+        folder_name(UserFolder::documents), folder_name(UserFolder::downloads),
+        folder_name(UserFolder::pictures), folder_name(UserFolder::music), folder_name(UserFolder::videos),
+        local_time_text(clock.now(), "%A %Y-%m-%d %H:%M"), system_name(), shell_rules,
+        has_powershell() ? powershell : "", unrestricted ? unrestricted_commands : standard_commands);
 }
 
 } // namespace zizo
