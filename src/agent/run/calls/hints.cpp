@@ -48,7 +48,8 @@ constexpr Hint hints_for_commands[] = {
      "'pypdf|named 'reportlab|named 'fpdf",
      "LibreOffice does this with nothing more installed: `soffice --headless --convert-to pdf FILE...` takes "
      "documents, tables and pictures, and makes docx, xlsx and csv too; `pdfunite` joins PDFs. read_file "
-     "reads all of these, and create_document writes Word."},
+     "reads all of these, and create_document writes Word. A csv holds one sheet and no formulas, so never "
+     "write a workbook anew from one."},
     // A slip in a path, and no dependency.
     {"cannot find module '.|cannot find module '/|can't resolve '.|can't resolve '/", nullptr},
     {"cannot find module|module not found|err_module_not_found|modulenotfounderror|no module named",
