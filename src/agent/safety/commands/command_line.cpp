@@ -210,7 +210,7 @@ private:
         return std::ranges::all_of(command.words, &ShellWord::known) &&
                std::ranges::all_of(command.reads, &ShellWord::known) &&
                (plain.program.ends_with("awk") ? std::ranges::none_of(plain.arguments, acts)
-                                               : only_looks(plain)) &&
+                                               : surely_only_looks(plain)) &&
                std::ranges::all_of(command.writes,
                                    [](const ShellWord& file) { return file.text == "/dev/null"; });
     }

@@ -179,6 +179,37 @@ bool evaluates_variables(std::string_view command) {
     return command.contains("$[");
 }
 
+// Of programs that do many things, the words with which they only tell something.
+constexpr std::pair<std::string_view, std::string_view> asking[] = {
+    {"apt", "list policy search show"},
+    {"crontab", "-l"},
+    {"docker", "images inspect logs ps"},
+    {"dpkg", "-l -L -s -S"},
+    {"git", "check-ignore describe ls-files ls-tree merge-base reflog rev-list rev-parse shortlog"},
+    {"git config", "--get --get-all --list -l"},
+    {"git remote", "-v get-url show"},
+    {"git stash", "list show"},
+    {"npm", "list ls outdated view"},
+    {"pip", "check freeze list show"},
+    {"pip3", "check freeze list show"},
+    {"systemctl", "is-active is-enabled list-timers list-unit-files list-units show status"},
+    {"systemctl --user", "is-active is-enabled list-timers list-unit-files list-units show status"}};
+
+bool only_asks(const PlainCommand& command) {
+    const std::string text = command.text() + " ";
+    return std::ranges::any_of(asking, [&](const auto& row) {
+        const auto& [program, words] = row;
+        if (!text.starts_with(program) || text[program.size()] != ' ') return false;
+        const std::string_view rest = std::string_view(text).substr(program.size() + 1);
+        return is_listed(rest.substr(0, rest.find(' ')), words);
+    });
+}
+
+bool looks(const PlainCommand& command) {
+    return (does(command.program, prints) || is_listed(command.program, looking_programs)) &&
+           !does_more(command);
+}
+
 // ---- What runs something
 
 // By an option: "--lua-filter=tidy.lua", "-I ./pack.sh"
@@ -216,16 +247,13 @@ bool does(std::string_view program, unsigned any_of_these) {
     return language != known.end() && (language->second & interprets) && (language->second & any_of_these);
 }
 
-bool only_looks(const PlainCommand& command) {
-    return (does(command.program, prints) || is_listed(command.program, looking_programs)) &&
-           !does_more(command);
-}
+bool only_looks(const PlainCommand& command) { return looks(command) || only_asks(command); }
 
 bool surely_only_looks(const PlainCommand& command) {
     const auto is_unseen = [](const std::string& word) {
         return word.starts_with('$') || word.starts_with('`');
     };
-    return only_looks(command) &&
+    return looks(command) &&
            !(ways_to_do_more(command.program) && std::ranges::any_of(command.arguments, is_unseen));
 }
 
@@ -249,7 +277,7 @@ bool is_read_only(const ReadLine& line) {
 }
 
 bool only_handles_files(const PlainCommand& command) {
-    return does(command.program, handles_files) || only_looks(command);
+    return does(command.program, handles_files) || looks(command);
 }
 
 std::vector<std::string> files_to_run(const PlainCommand& command) {

@@ -30,7 +30,9 @@ bool does(std::string_view program, unsigned any_of_these);
 // Whether it does no more than look at things and tell of them, whatever it is redirected to, also by its
 // options: `sort -o` writes a file.
 bool only_looks(const PlainCommand& command);
-bool surely_only_looks(const PlainCommand& command); // whatever those words are that show themselves later
+// Likewise, and safe to run unasked: whatever those words are that show themselves later, and without the
+// code of a project, as `npm ls` reads it.
+bool surely_only_looks(const PlainCommand& command);
 // The same for a whole line, made of nothing but the few programs that read-only mode and the questions of
 // "Ask first" let pass.
 bool is_read_only(const ReadLine& line);
