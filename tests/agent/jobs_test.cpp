@@ -273,6 +273,8 @@ TEST_F(AJob, IsJudgedByWhatItsLastCallsDid) {
         {{command("touch x"), command("pgrep no-such-program")}, Ending::done},
         {{command("touch x; grep milk x")}, Ending::done},
         {{command("touch x"), command("ls no-such-file")}, Ending::done},
+        {{command("touch x"), command("git rev-parse --verify old")}, Ending::done},
+        {{command("touch x"), command("mkdir -p Photos; mv *.jpg Photos")}, Ending::done},
         {{command("touch x"), command("touch y; false")}, Ending::fell_short},
         {{command("touch x; false")}, Ending::answered},
         {{command("touch x"), command("sh -c 'echo 2 tests failed; exit 1'")}, Ending::fell_short},
@@ -394,6 +396,8 @@ TEST_F(AJob, ThatHasChangedNothingHasAnswered) {
         EXPECT_EQ(end.is_success(), !is_told) << line;
         EXPECT_EQ(ending(), Ending::answered);
     }
+    model.gives({command("mv *.jpg Taxes")}).says("Your photos are moved.").says("There are none.");
+    EXPECT_EQ(agent.run("Move my photos to Taxes").text, "There are none.") << "nothing fails, nor is done";
 }
 
 TEST_F(AJob, GoesOnWithAPlanOfWhichMoreThanTheLastStepIsOpen) {

@@ -366,7 +366,10 @@ TEST_F(Commands, TellANoFromAFailure) {
         {"touch a.jpg; mkdir -p Images; mv *.jpg *.png Images/ 2>/dev/null", true},
         {"touch a.jpg; for f in *.jpg *.png; do mv -n $f Images 2>/dev/null; done", true},
         {"touch a.jpg; mv *.jpg *.png Gone/ 2>/dev/null", false},
-        {"touch a.jpg; mv -f *.jpg *.png Images/", false},
+        {"touch a.jpg; mv -f *.jpg *.png Images/", true},
+        {"touch a.jpg; mv -f *.jpg gone.png Images/", false},
+        {"mv * Images/", true},
+        {"for f in *; do mv $f ${f// /_}; done", true},
     };
     for (const auto& [line, is_a_no] : cases) {
         run("echo tea > list");

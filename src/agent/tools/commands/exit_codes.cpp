@@ -2,6 +2,7 @@
 
 #include "agent/safety/commands/programs.h"
 #include "base/process_tree.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -38,6 +39,16 @@ bool misses_only_patterns(const ReadLine& line, std::string_view program) {
         }
     }
     return hides_errors && misses_some;
+}
+
+// "mv: cannot stat '*.png': …", "mv: cannot move 'old' to a subdirectory of itself, 'old/old'" and "mv: 'a'
+// and 'a' are the same file", in any language: all that could be moved was.
+bool had_only_nothing_to_move(std::string_view error) {
+    static const RegularExpression nothing(
+        R"(^(mv|cp): [^'‘]*['‘]([^'’]*[*?\[][^'’]*['’]|([^'’]+)['’][^'‘]*['‘]\3(/[^'’]*)?['’]))");
+    return !is_blank(error) && std::ranges::all_of(split(trim(error), "\n"), [](std::string_view line) {
+        return nothing.found_in(line);
+    });
 }
 
 // What the last command of a pipe reads from.
@@ -117,15 +128,16 @@ void ExitCodes::have_told_by(ProcessSpec& bash) const {
     bash.arguments.insert(bash.arguments.end(), {"bash", between, at_exit});
 }
 
-bool ExitCodes::has_failed(const ShellCommand* command, int exit_code) const {
+bool ExitCodes::has_failed(const ShellCommand* command, int exit_code, std::string_view error) const {
     constexpr int reader_had_enough = 141, as_curl_says_it = 23;
     if (exit_code == 0 || exit_code == reader_had_enough || !works(command)) return false;
     const std::string program = command ? program_of(*command) : "";
-    return !(exit_code == 1 && (does(program, says_no) || misses_only_patterns(*line_, program))) &&
+    return !(exit_code == 1 && (does(program, says_no) || misses_only_patterns(*line_, program) ||
+                                had_only_nothing_to_move(error))) &&
            !(exit_code == as_curl_says_it && program == "curl");
 }
 
-bool ExitCodes::has_found_nothing(std::string_view last_command) const {
+bool ExitCodes::has_found_nothing(std::string_view last_command, std::string_view error) const {
     const auto& commands = line_->written().commands;
     // Of what was done last in a subshell or in the rounds of a `while`, bash tells nothing.
     const bool is_told = !commands.empty() && commands.back().subshells.empty() &&
@@ -135,25 +147,25 @@ bool ExitCodes::has_found_nothing(std::string_view last_command) const {
     for (const ShellCommand& command : told.commands.empty() ? commands : told.commands) {
         const std::string program = program_of(command);
         if (program.empty() || is_listed(program, ends_of_groups)) continue;
-        if (has_failed(&command, 1)) return false;
+        if (has_failed(&command, 1, error)) return false;
         finds_nothing |= does(program, says_no) || works(&command);
     }
     return finds_nothing;
 }
 
-ExitCodes::Verdict ExitCodes::judge(int exit_code) const {
+ExitCodes::Verdict ExitCodes::judge(int exit_code, std::string_view error) const {
     char text[2048];
     const ssize_t length = told_ ? ::read(told_.get(), text, sizeof text) : 0;
     const std::string_view told(text, std::size_t(std::max<ssize_t>(length, 0)));
     const std::size_t end_of_codes = std::min(told.find('\n'), told.size());
     const auto ends = split_words(told.substr(0, end_of_codes));
     for (std::size_t place = 0; ends.size() >= part_.size() && place < part_.size(); ++place)
-        if (const int end = std::atoi(std::string(ends[place]).c_str()); has_failed(part_[place], end))
+        if (const int end = std::atoi(std::string(ends[place]).c_str()); has_failed(part_[place], end, error))
             return {end, fmt::format("Exit code {} is that of {}.\n", end,
                                      ends.size() > 1 || !part_[0]
                                          ? "a command before the pipe"
                                          : program_of(*part_[0]) + ", before the last commands")};
-    return {exit_code, "", line_ && exit_code == 1 && has_found_nothing(told.substr(end_of_codes))};
+    return {exit_code, "", line_ && exit_code == 1 && has_found_nothing(told.substr(end_of_codes), error)};
 }
 
 } // namespace zizo

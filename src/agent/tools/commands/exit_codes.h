@@ -24,11 +24,11 @@ public:
         bool found_nothing =
             false; // it is 1, since something isn't there or not the same, and no work has failed
     };
-    Verdict judge(int exit_code) const; // of bash, when it has ended
+    Verdict judge(int exit_code, std::string_view error = {}) const; // of bash, when it has ended
 
 private:
-    bool has_failed(const ShellCommand* command, int exit_code) const;
-    bool has_found_nothing(std::string_view last_command) const;
+    bool has_failed(const ShellCommand* command, int exit_code, std::string_view error) const;
+    bool has_found_nothing(std::string_view last_command, std::string_view error) const;
 
     const ReadLine* line_ = nullptr;
     std::vector<const ShellCommand*> part_; // whose ends count; null: a group, of which little is known

@@ -94,7 +94,8 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
     if (finished->end == End::stopped)
         return tool_error("Stopped at your request (the command and its child processes were ended).");
 
-    const auto [exit_code, remark, found_nothing] = request.exit_codes.judge(finished->exit_code);
+    const auto [exit_code, remark, found_nothing] =
+        request.exit_codes.judge(finished->exit_code, text_of(finished->error));
     finished->exit_code = exit_code;
     const std::string output = text_of(finished->output), error = text_of(finished->error) + remark;
     const bool timed_out = finished->end == End::timed_out,
