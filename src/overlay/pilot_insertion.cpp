@@ -1,6 +1,5 @@
 #include "overlay/pilot_insertion.h"
 
-#include "base/comes_to_be.h"
 #include "base/text.h"
 #include "desktop/app_text.h"
 #include "overlay/seen_text.h"
@@ -15,7 +14,7 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds slowest_manager = 1s, time_to_tell = 300ms, between_looks = 10ms;
+constexpr Milliseconds slowest_manager = 1s, slowest_browser = 2s, time_to_tell = 300ms, between_looks = 10ms;
 
 // Whether it would arrive as it is, and go nowhere else. Where nobody can tell whether a page indents by
 // itself, the text does.
@@ -96,10 +95,12 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
         caret.emplace(by_keys && !keys.is_document ? field_text_in(window, stop) : nullptr, stop);
         return by_keys && can_be_typed(fitting, keys, caret->is_told());
     };
-    // A browser that has just come to the front tells where one writes a moment later, and each look waits
-    // for that.
+    // A browser that has just come to the front tells where one writes a moment later.
     const bool may_be_late = by_keys && window.traits().is_made_of_pages && fitting.contains('\n');
-    const bool is_typed = comes_to_be(can_type, may_be_late ? 2 * between_looks : 0ms, between_looks, stop);
+    const auto latest = system_clock().steady_now() + (may_be_late ? slowest_browser : 0ms);
+    bool is_typed = can_type();
+    while (!is_typed && system_clock().steady_now() < latest && system_clock().sleep(between_looks, stop))
+        is_typed = can_type();
     // The line end behind a command would run it, which is for the user to do.
     if (keys.may_run_lines()) fitting = std::string(trim_end(fitting));
     const SeenText seen(screen_, windows_, target, keys, fitting, stop);

@@ -360,7 +360,9 @@ TEST_F(FilesOfTheUser, AreToldOfAndComeBackWhereTwoGetOneName) {
     const ToolOutcome begun =
         call("run_command",
              {{"command", "mv june/1.jpg all; mv july/1.jpg all"}, {"cwd", folder}, {"background", true}});
-    EXPECT_TRUE(tells(begun) || eventually([&] { return tells(call("list_directory", {{"path", folder}})); }))
+    EXPECT_TRUE(tells(begun) || eventually([&] {
+                    return tells(call("list_directory", {{"path", folder}}));
+                }))
         << "at the next look, unless the job was faster";
     undo();
     const ToolOutcome numbered =
