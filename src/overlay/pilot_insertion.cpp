@@ -86,8 +86,8 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     if (!application_.restore_and_focus_window(target, stop))
         return fail("Couldn't switch back to your app - click into it and try again.");
     const DesktopWindow window = windows_.describe(target);
-    std::string fitting =
-        format_text_for_app(text, app_kind_for_exe(window.program), window.title).value_or(text);
+    const AppKind kind = app_kind_for_exe(window.program);
+    std::string fitting = format_text_for_app(text, kind, window.title).value_or(text);
     TextKeys keys;
     std::optional<Caret> caret;
     const auto can_type = [&] {
@@ -96,7 +96,7 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
         return by_keys && can_be_typed(fitting, keys, caret->is_told());
     };
     // A browser that has just come to the front tells where one writes a moment later.
-    const bool may_be_late = by_keys && window.traits().is_made_of_pages && fitting.contains('\n');
+    const bool may_be_late = by_keys && kind == AppKind::browser && fitting.contains('\n');
     const auto latest = system_clock().steady_now() + (may_be_late ? slowest_browser : 0ms);
     bool is_typed = can_type();
     while (!is_typed && system_clock().steady_now() < latest && system_clock().sleep(between_looks, stop))
