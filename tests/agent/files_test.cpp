@@ -86,6 +86,8 @@ TEST_F(FileTools, ReadTextInWhateverEncodingAndNothingElse) {
 
     EXPECT_THAT(error_of("read_file", {{"path", put("a.bin", std::string("a\0b\1c", 5))}}),
                 EndsWith("is a binary file (no text to read)."));
+    EXPECT_THAT(error_of("read_file", {{"path", put("receipt.jpg", std::string("\xFF\xD8\0", 3))}}),
+                EndsWith("receipt.jpg is a picture. open_app shows it in its screenshot."));
     EXPECT_THAT(error_of("read_file", {{"path", home.path()}}),
                 EndsWith("is a folder - use list_directory."));
     EXPECT_THAT(error_of("read_file", {{"path", home / "none"}}), EndsWith(": No such file or directory"));

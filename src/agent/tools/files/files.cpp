@@ -73,6 +73,8 @@ Result<TextRead> read_text(const fs::path& path, std::stop_token stop) {
             fmt::format("{} is a PDF, and can be read under a name that ends in .pdf.", path.string()));
     if (!holds_text(*bytes)) {
         const std::string other_way = how_to_read(path, *bytes);
+        if (!picture_type(path).empty())
+            return fail(path.string() + " is a picture.", "open_app shows it in its screenshot.");
         if (other_way.empty()) return fail(path.string() + " is a binary file (no text to read).");
         return fail(path.string() + " is a document.", "Its text: " + other_way);
     }
