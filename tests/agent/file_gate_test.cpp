@@ -541,6 +541,7 @@ TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
         for (const char* name :
              {"Invoices/1.pdf", "Invoices/2.pdf", "a.docx", "b.docx", "node_modules/a/b.js", "one.txt"})
             put(name, "text");
+        fs::create_directories(folder / "Old/2025");
         const std::size_t before = questions().size();
         run(line);
         return questions().size() > before;
@@ -555,7 +556,7 @@ TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
     EXPECT_EQ(questions().at(2).risk, "deleting several files at once");
     EXPECT_EQ(content("Invoices/1.pdf"), "text");
     for (const char* line : {"rm a.docx", "rm *.txt", "rm -rf node_modules", "mkdir new && touch new/a",
-                             "rm -rf new", "rm -rf none", "mkdir empty && rm -r empty"})
+                             "rm -rf new", "rm -rf none", "mkdir empty && rm -r empty", "rm -r Old"})
         EXPECT_FALSE(asks(line)) << line;
     EXPECT_FALSE(is_there(folder / "new"));
     EXPECT_FALSE(asks("mkdir sorted; mv Invoices sorted/"));

@@ -236,8 +236,9 @@ bool FileGate::deletes_only_its_own(const PlainCommand& removal) const {
            std::ranges::none_of(line_of(call_).runs().all(), leads_elsewhere) &&
            std::ranges::all_of(operands, [&](const std::string& operand) {
                const auto files = files_matching(path_in(removal.folder, operand), names_left);
-               return names_left > 0 &&
-                      std::ranges::all_of(files, [&](const fs::path& file) { return is_own(file); });
+               return names_left > 0 && std::ranges::all_of(files, [&](const fs::path& file) {
+                          return is_own(file) || (is_folder(file) && !holds_files(file));
+                      });
            });
 }
 
