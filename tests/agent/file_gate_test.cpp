@@ -581,11 +581,13 @@ TEST_F(FilesOfTheUser, AreNotMeantWhereATaskUndoesItsOwnWork) {
          {"rm -rf THERE && mkdir THERE && touch THERE/a", "rm -rf THERE", "cp -r shop THERE",
           "rm -rf THERE/*", "cd shop && sed -i s/int/long/ *.c", "cd shop && git checkout -- 'a b.c'",
           "cd shop && git restore .", "sed -i s/int/long/ shop/c.c", "sed -i s/c/d/ shop/c.c",
-          "cd shop && git checkout c.c"})
+          "cd shop && git checkout c.c", "rm -rf THERE", "git clone -q shop THERE", "rm -rf THERE"})
         EXPECT_FALSE(asks(line)) << line;
     EXPECT_EQ(content("shop/a b.c") + content("shop/c.c"), "int a;\nint c;\n");
-    write("new/deep/a.txt", "a");
-    EXPECT_FALSE(asks("rm -rf new")) << "nothing else lies there";
+    for (const std::string& place : {(folder / "new").string(), there}) {
+        call("write_file", {{"path", place + "/deep/a.txt"}, {"content", "a"}});
+        EXPECT_FALSE(asks("rm -rf " + place)) << "nothing else lies there";
+    }
 
     ASSERT_TRUE(replace_file(agent.home.temporary() / "his/a.txt", "a"));
     EXPECT_TRUE(asks("rm -rf THERE/../his"));
@@ -607,6 +609,20 @@ TEST_F(FilesOfTheUser, AreNotMeantWhereATaskUndoesItsOwnWork) {
     EXPECT_TRUE(asks("mkdir THERE; mv shop THERE; rm -rf THERE"));
     EXPECT_TRUE(asks("rm -rf THERE; ln -s $PWD/shop THERE; rm -rf THERE/*"));
     EXPECT_EQ(content("shop/a b.c"), "int a;\n");
+}
+
+TEST_F(FilesOfTheUser, AreNotMeantWhereTheNextTaskUndoesTheWorkOfTheOneBefore) {
+    for (const bool he_was_there : {false, true}) {
+        run("mkdir Trip && echo a > Trip/plan.txt");
+        if (he_was_there) {
+            put("Trip/photo.jpg", "photo");
+            fs::last_write_time(folder / "Trip/photo.jpg", fs::file_time_type::clock::now() + 1s);
+        }
+        const auto next = std::make_shared<Mandate>();
+        agent.known_files.go_on_from(mandate->id, next->id);
+        mandate = next;
+        EXPECT_EQ(asked_by([&] { run("rm -rf Trip"); }), he_was_there ? 1u : 0u);
+    }
 }
 
 TEST_F(FilesOfTheUser, AreNotDeletedByWhatIsTypedIntoAJobEither) {

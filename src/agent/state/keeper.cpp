@@ -173,6 +173,14 @@ public:
                 return !is_there(folder);
         return false;
     }
+    // Those that are still there, with the folder that each has got to itself.
+    std::vector<fs::path> repositories_of_git() const {
+        std::vector<fs::path> made;
+        for (const fs::path& folder : folders_of_git_)
+            if (folders_of_git_.contains(folder / ".git") && is_there(folder / ".git"))
+                made.push_back(folder);
+        return made;
+    }
 
     using Places = std::map<std::string, Place, std::less<>>;
     Places places;
@@ -186,7 +194,8 @@ private:
         if (deed.kind == Deed::writes || (deed.kind == Deed::has_written && !is_told_late)) last = deed;
         if (deed.kind == Deed::writes || deed.kind == Deed::removes || deed.kind == Deed::sets_mode)
             lose(deed, path);
-        if (deed.whom == Deed::git && deed.kind == Deed::makes && S_ISDIR(deed.mode))
+        if (deed.whom == Deed::git && deed.kind == Deed::makes &&
+            (S_ISDIR(deed.mode) || path.ends_with("/.git"))) // which is a file in a worktree
             folders_of_git_.insert(path);
         if (deed.whom != Deed::the_task) return;
         // It may have failed, also where a folder isn't empty.
@@ -463,6 +472,7 @@ FileChanges Keeper::changes() {
     add_moved(changes, replay.places);
     add_changed(changes, replay, taken_, by_programs);
     add_made(changes, replay, by_programs);
+    std::ranges::move(replay.repositories_of_git(), std::back_inserter(changes.made));
     add_collisions(changes, replay);
     std::ranges::copy_if(replay.stayed, std::back_inserter(changes.stayed), name_is_taken);
     if (by_programs) leave_out_build_output(changes.files);

@@ -1,6 +1,8 @@
 #include "agent/state/known_files.h"
 
 #include "agent/state/paths.h"
+#include "base/file_names.h"
+#include "base/folder_entries.h"
 
 #include <algorithm>
 
@@ -27,6 +29,18 @@ bool KnownFiles::Known::is_all() const {
 
 bool KnownFiles::is_as_known(const fs::path& file, const Known& known) {
     return has_same_text(identity_of(file, LastLink::is_followed), known.file);
+}
+
+// Else something of the user's may lie there. What comes into a folder gives that another time.
+bool KnownFiles::is_untouched_since(fs::file_time_type time, const fs::path& path) {
+    constexpr std::size_t most_looked_at = 1000;
+    auto all = is_folder(path) ? entries_below(path, most_looked_at) : std::vector<fs::directory_entry>();
+    if (all.size() >= most_looked_at) return false;
+    all.emplace_back(path);
+    return std::ranges::all_of(all, [&](const fs::directory_entry& each) {
+        std::error_code missing;
+        return each.last_write_time(missing) <= time && !missing;
+    });
 }
 
 void KnownFiles::saw(const Reader& reader, const SeenText& seen) {
@@ -72,6 +86,20 @@ void KnownFiles::go_on_from(const std::string& earlier_task, const std::string& 
         earlier.key() = {task};
         seen_.insert(std::move(earlier));
     }
+    const auto at_work = last_at_work_.find(earlier_task);
+    if (at_work == last_at_work_.end()) return;
+    const std::string begin = earlier_task + '\0';
+    std::vector<std::string> made;
+    for (auto each = made_.lower_bound(begin); each != made_.end() && each->starts_with(begin); ++each)
+        if (const std::string path = each->substr(begin.size()); is_untouched_since(at_work->second, path))
+            made.push_back(task + '\0' + path);
+    made_.insert(made.begin(), made.end());
+}
+
+void KnownFiles::call_ended(const std::string& task) {
+    const std::lock_guard held(lock_);
+    if (last_at_work_.size() >= most) last_at_work_.clear();
+    last_at_work_[task] = fs::file_time_type::clock::now();
 }
 
 void KnownFiles::made(const std::string& task, const fs::path& path) {

@@ -29,6 +29,7 @@ public:
     std::vector<fs::path> all_known(const Reader& reader) const; // as they are now
     // The next task of the same conversation knows what the one before it did.
     void go_on_from(const std::string& earlier_task, const std::string& task);
+    void call_ended(const std::string& task);
 
     void made(const std::string& task, const fs::path& path);           // a file or a folder
     bool has_made(const std::string& task, const fs::path& path) const; // or a folder that it lies in
@@ -48,10 +49,12 @@ private:
     };
     using Files = std::map<fs::path, Known>;
     static bool is_as_known(const fs::path& file, const Known& known);
+    static bool is_untouched_since(fs::file_time_type time, const fs::path& path);
 
     mutable std::mutex lock_;
     std::map<Reader, Files> seen_;
-    std::set<std::string> made_, warned_of_; // by task and path
+    std::set<std::string> made_, warned_of_;                 // by task and path
+    std::map<std::string, fs::file_time_type> last_at_work_; // by task
 };
 
 } // namespace zizo

@@ -380,7 +380,7 @@ void FileGate::learn_from(const FileChanges& changes) const {
             known.saw_all(reader_, now);
     constexpr std::size_t most_learned = 2000; // of more, nobody writes one by hand
     std::set<std::string, std::less<>> made(changes.made.rbegin(), changes.made.rend()); // in order
-    for (const ChangedPath& changed : paths_)
+    for (const ChangedPath& changed : paths_changed_by(call_)) // also where nobody keeps anything
         if (changed.how == How::created && name_is_taken(changed.path)) made.insert(changed.path);
     for (const std::string& path : made) {
         if (!made.contains(std::string_view(path).substr(0, path.rfind('/')))) known.made(task_, path);
@@ -388,6 +388,7 @@ void FileGate::learn_from(const FileChanges& changes) const {
     }
     for (const auto& [from, to] : changes.moved)
         if (!known.has_made(task_, from)) known.holds_users(task_, to);
+    known.call_ended(task_);
 }
 
 // `cat` and its like show a file as well as read_file does.
