@@ -599,6 +599,45 @@ TEST(CommandSafety, AsksOnlyForWorkThatNobodyHasCommitted) {
     EXPECT_EQ(judge("git checkout --theirs a"), discards_work);
 }
 
+TEST(CommandSafety, AsksOnlyForCommitsToWhichNothingElseLeads) {
+    const TestHome home;
+    const auto shell = [&](const std::string& line) {
+        return std::system(("cd '" + home.path().string() + "' && " + line).c_str());
+    };
+    ASSERT_EQ(shell("git init -qb main && git config user.name ann && git config user.email a@b && "
+                    "echo 1 > a && echo 1 > b && git add . && git commit -qm 1"),
+              0);
+    const std::string drops_commits = "ask: deleting commits that are nowhere else";
+    const struct {
+        std::string before, line, verdict;
+    } cases[] = {
+        {"true", "git reset --hard main", "allow"},
+        {"true", "git checkout -f main", "allow"},
+        {"echo 2 > a", "git reset --hard main", discards_work},
+        {"true", "git checkout -f main", discards_work},
+        {"git commit -qam 2 && git branch kept", "git reset --hard HEAD~1", "allow"},
+        {"git branch -qD kept", "git reset --hard HEAD~1", drops_commits},
+        {"git switch -qc sale && echo 3 > a && git commit -qam 3 && git switch -q main", "git branch -D sale",
+         drops_commits},
+        {"true", "git checkout sale && git reset --hard main", drops_commits},
+        {"git switch -q sale", "git switch main && git branch -D sale", drops_commits},
+        {"git switch -q main && git branch copy sale", "git branch -D sale", "allow"},
+        {"true", "git branch -D sale copy", drops_commits},
+        {"git merge -q --squash sale 2> /dev/null && git commit -qm 3", "git branch -D sale copy", "allow"},
+        {"echo 4 > a && git stash -q", "git stash drop", discards_work},
+        {"true", "git stash pop && git reset --hard", drops_commits},
+        {"git stash apply -q", "git stash drop", "allow"},
+        {"git worktree add -q tree sale", "git worktree remove --force tree", "allow"},
+        {"touch tree/mine", "git worktree remove --force tree", discards_work},
+        {"git commit -qam 4 && git rm -q --cached b && git commit -qm 5 && git branch kept",
+         "git reset --hard HEAD~1", discards_work}, // where "b" lies, which git doesn't know now
+    };
+    for (const auto& [before, line, verdict] : cases) {
+        ASSERT_EQ(shell(before), 0) << before;
+        EXPECT_EQ(verdict_on(line, home.path()), verdict) << before << "; " << line;
+    }
+}
+
 TEST(CommandSafety, KnowsWhereAFilesNameWouldBeAnOption) {
     const TestHome home;
     for (const char* name : {"photos/--checkpoint=1", "photos/a.jpg", "letters/a.txt"})

@@ -574,14 +574,21 @@ TEST_F(FilesOfTheUser, AreNotMeantWhereATaskUndoesItsOwnWork) {
     };
     put("shop/a b.c", "int a;\n");
     put("shop/c.c", "int c;\n");
-    const std::string commit =
-        "git init -q && git add . && git -c user.name=a -c user.email=a@b commit -qm 1";
+    const std::string commit = "git init -q && git config user.name ann && git config user.email a@b && "
+                               "git add . && git commit -qm 1";
     ASSERT_EQ(std::system(("cd " + (folder / "shop").string() + " && " + commit).c_str()), 0);
     for (const char* line :
          {"rm -rf THERE && mkdir THERE && touch THERE/a", "rm -rf THERE", "cp -r shop THERE",
           "rm -rf THERE/*", "cd shop && sed -i s/int/long/ *.c", "cd shop && git checkout -- 'a b.c'",
           "cd shop && git restore .", "sed -i s/int/long/ shop/c.c", "sed -i s/c/d/ shop/c.c",
           "cd shop && git checkout c.c", "rm -rf THERE", "git clone -q shop THERE", "rm -rf THERE"})
+        EXPECT_FALSE(asks(line)) << line;
+    for (const char* line :
+         {"sed -i s/int/long/ shop/c.c", "git -C shop reset --hard",
+          "git -C shop worktree add -q --detach THERE", "touch THERE/built",
+          "git -C shop worktree remove --force THERE", "git -C shop switch -qc try",
+          "cd shop && sed -i s/int/long/ c.c && touch new && git add . && git commit -qm 2",
+          "cd shop && git switch -q master && git branch -D try"})
         EXPECT_FALSE(asks(line)) << line;
     EXPECT_EQ(content("shop/a b.c") + content("shop/c.c"), "int a;\nint c;\n");
     for (const std::string& place : {(folder / "new").string(), there}) {
@@ -599,13 +606,16 @@ TEST_F(FilesOfTheUser, AreNotMeantWhereATaskUndoesItsOwnWork) {
         [&] { run("sed -i s/int/long/ shop/c.c"), changes("int mine;\n"), run("sed -i s/int/a/ shop/c.c"); }};
     for (const auto& way : ways)
         for (const char* line : {"cd shop && git restore c.c", "cd shop && git checkout -- .",
-                                 "cd shop && git checkout -f master"}) {
+                                 "cd shop && git reset --hard", "cd shop && git checkout -f master"}) {
             mandate = std::make_shared<Mandate>(); // one that has heard no such no
             changes("int c;\n");
             way();
             EXPECT_TRUE(asks(line)) << line;
         }
     mandate = std::make_shared<Mandate>();
+    const std::string his_branch = "git switch -qc his && echo 'int his;' > c.c && git commit -qam 3";
+    ASSERT_EQ(std::system(("cd " + (folder / "shop").string() + " && " + his_branch).c_str()), 0);
+    EXPECT_TRUE(asks("cd shop && git switch -q master && git branch -D his"));
     EXPECT_TRUE(asks("mkdir THERE; mv shop THERE; rm -rf THERE"));
     EXPECT_TRUE(asks("rm -rf THERE; ln -s $PWD/shop THERE; rm -rf THERE/*"));
     EXPECT_EQ(content("shop/a b.c"), "int a;\n");

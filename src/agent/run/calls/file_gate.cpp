@@ -33,6 +33,7 @@ namespace zizo {
 namespace {
 
 using How = ChangedPath::How;
+using Words = std::vector<std::string>;
 
 constexpr std::uint64_t largest_text = 20 * 1024 * 1024;
 constexpr Milliseconds patience = 2s; // with git
@@ -242,12 +243,39 @@ bool FileGate::deletes_only_its_own(const PlainCommand& removal) const {
            });
 }
 
-// `git restore FILE`, where the task alone has changed that since it was as git has it.
+// `git branch -D try`, where only the task has changed anything in the commits that no other branch has.
+bool FileGate::has_only_own_changes(const PlainCommand& git, const std::string& branch) const {
+    const fs::path repository = repository_around(git.folder / "");
+    const auto ask = [&](Words question) {
+        return run_git_text(repository, std::move(question), patience, {});
+    };
+    const std::string commits = ask({"rev-list", "--reverse", branch, "--not", "--exclude=" + branch,
+                                     "--branches", "--remotes", "--tags"})
+                                    .value_or("");
+    const std::string parting = commits.substr(0, commits.find('\n')) + "^";
+    const auto changed = ask({"diff", "--no-renames", "--name-only", "-z", parting, branch, "--"});
+    const auto tasks = services_.past_tasks.in_conversation_of(task_);
+    return changed && std::ranges::all_of(split(*changed, std::string_view("\0", 1)), [&](auto name) {
+               const fs::path file = repository / name;
+               if (name.empty() || services_.known_files.has_made(task_, file)) return true;
+               const auto before = ask({"show", fmt::format("{}:{}", parting, name)}),
+                          after = ask({"show", fmt::format("{}:{}", branch, name)});
+               return before && after &&
+                      services_.file_history.has_only_changes_of(tasks, file, *before, *after);
+           });
+}
+
+// `git restore FILE`, `git reset --hard`, where the task alone has changed that since it was as git has it.
 bool FileGate::takes_back_only_its_own(const PlainCommand& git) const {
     const auto words = git.operands();
-    if (words.size() < 2 || !is_listed(words[0], "restore checkout") || git.has_switch("f", "--force"))
-        return false;
-    std::vector<std::string> question = {"status", "--porcelain", "-z", "--"};
+    if (words.size() == 3 && words[0] == "worktree" && words[1] == "remove")
+        return is_own(path_in(git.folder, words[2]));
+    if (words.size() == 2 && words[0] == "branch") return has_only_own_changes(git, words[1]);
+    const bool takes_all = words == Words{"reset"} && git.has_switch("", "--hard"),
+               names_files = words.size() > 1 && is_listed(words[0], "restore checkout") &&
+                             !git.has_switch("f", "--force");
+    if (!takes_all && !names_files) return false;
+    Words question = {"status", "--porcelain", "-z", takes_all ? "--untracked-files=no" : "--"};
     question.insert(question.end(), words.begin() + 1, words.end());
     const auto changed = run_git_text(git.folder, std::move(question), patience, {});
     if (!changed || changed->empty()) return false;

@@ -335,7 +335,7 @@ CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command, 
             return are_harmless(deletions, text.line, read, [&](const PlainCommand& removal) {
                 return removal.program == "rmdir" || is_own(removal) || deletes_only_build_output(removal);
             });
-        return rule.reason == takes_back && others.commands.size() < read.commands.size() &&
+        return rule.reason == takes_back &&
                are_harmless("git", text.line, read,
                             [&](const PlainCommand& git) { return is_own(git) || !discards_work(git); });
     };

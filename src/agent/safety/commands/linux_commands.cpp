@@ -3,6 +3,7 @@
 #include "agent/safety/commands/database_commands.h"
 #include "agent/safety/commands/ended_programs.h"
 #include "agent/safety/commands/sent_out.h"
+#include "agent/safety/commands/work_in_git.h"
 #include "agent/state/made_anew.h"
 #include "agent/state/paths.h"
 #include "base/file_names.h"
@@ -190,27 +191,6 @@ bool mirrors_over_folder(const PlainCommand& command) {
 
 // ---- Repositories
 
-// Which files the words behind its verb name, git tells itself. What it has written for a conflict is
-// nobody's work.
-bool takes_uncommitted_work(const PlainCommand& git) {
-    std::vector<std::string> files = {"--"};
-    for (const std::string& operand : git.operands() | std::views::drop(1)) {
-        if (operand.find_first_of("$`") != std::string::npos) return true;
-        files.push_back(operand);
-    }
-    const auto ask = [&](std::vector<std::string> question) {
-        question.insert(question.end(), files.begin(), files.end());
-        return run_git_text(git.folder, std::move(question), 2s, {});
-    };
-    const auto changed = ask({"status", "--porcelain"});
-    if (!changed) return true;
-    const auto is_only_gone = [](std::string_view line) { return line.starts_with(" D "); };
-    if (std::ranges::all_of(split_lines(*changed), is_only_gone)) return false; // it comes back
-    if (changed->contains("?? ")) return true;
-    const auto by_the_user = ask({"diff", "--numstat", "AUTO_MERGE"});
-    return !by_the_user || !by_the_user->empty();
-}
-
 // `git checkout -- FILE`, also without the dashes, by a pattern, or with names that git itself has listed.
 bool takes_work_from_files(const PlainCommand& checkout) {
     const auto dashes = std::ranges::find(checkout.arguments, "--");
@@ -333,15 +313,15 @@ constexpr Rule risky[] = {
     {deletes_a_tree, "mv", "", "", "", moves_away_what_is_kept},
     {deletes_a_tree, "rsync", "", "--del…", "-n --dry-run", mirrors_over_folder},
     {"force-pushing rewrites shared history", "git", "push", "-f --force --mirror +…"},
-    {takes_back, "git", "rm worktree", "-f --force", "--cached add prune"},
+    {takes_back, "git", "rm", "-f --force", "--cached", takes_uncommitted_work},
+    {takes_back, "git", "worktree", "remove & -f --force", "", takes_work_from_worktree},
     {takes_back, "git", "clean", "-f --force", "-n --dry-run"},
-    {takes_back, "git", "reset", "--hard --merge"},
+    {takes_back, "git", "reset", "--hard --merge", "", takes_all_uncommitted_work},
     {takes_back, "git", "submodule", "update deinit & -f --force"},
     {takes_back, "git", "restore", "", "-S --staged", takes_uncommitted_work},
     {takes_back, "git", "restore", "-W --worktree", "", takes_uncommitted_work},
-    {takes_back, "git", "stash", "drop clear"},
-    {takes_back, "git", "branch", "-D -f --force"},
-    {takes_back, "git", "switch checkout", "-f --force --discard-changes"},
+    {takes_back, "git", "stash", "drop clear", "", takes_stashed_work},
+    {takes_back, "git", "switch checkout", "-f --force --discard-changes", "", takes_all_uncommitted_work},
     {takes_back, "git", "checkout", "", "", takes_work_from_files},
     {takes_back, "git", "checkout-index read-tree", "-f -u --force --reset"},
     {takes_back, "git", "show cat-file", "", "", empties_a_file},
@@ -502,7 +482,8 @@ std::optional<std::string_view> destructive_on_linux(const CommandLine& line) {
 std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
     if (line.runs_downloaded_code) return "running code downloaded from the internet";
     if (line.runs_unseen_code) return unseen;
-    return first_reason(line, risky);
+    const auto reason = first_reason(line, risky);
+    return !reason && drops_commits(line) ? "deleting commits that are nowhere else" : reason;
 }
 
 } // namespace zizo
