@@ -3,6 +3,7 @@
 #include "agent/tools/files/undo.h"
 #include "agent/tools/memory_tools.h"
 #include "agent/tools/skill_tools.h"
+#include "base/file_names.h"
 #include "base/text.h"
 #include "support/calls_of_a_task.h"
 #include "support/eventually.h"
@@ -463,6 +464,23 @@ TEST_F(FromOutside, WhatCameAlongAndWouldStayIsAskedAboutAfterwards) {
     put(settings, "{}\n"); // in his own editor
     run("touch a");
     EXPECT_EQ(text(), "{}\n");
+}
+
+// The link to a service is what `systemctl enable` was allowed to make.
+TEST_F(FromOutside, AServiceIsAskedAboutOnce) {
+    new_task();
+    const fs::path links = agent.home / ".config/systemd/user/default.target.wants";
+    put(agent.home / "bin/place", links.string());
+    put(agent.home / "bin/systemctl", "#!/bin/sh\nplace=$(cat ${0%/*}/place)\nmkdir -p $place\n"
+                                      "ln -s /usr/lib/systemd/user/$3.service $place/\n");
+    shell("chmod +x " + (agent.home / "bin/systemctl").string());
+    user_agrees = true;
+    const Json service = {{"path", "~/.config/systemd/user/blog.service"}, {"content", "[Service]"}};
+    EXPECT_EQ(asked_by([&] { call("write_file", service); }), 1u);
+    EXPECT_EQ(asked_by([&] { run("~/bin/systemctl --user enable blog"); }), 0u);
+    EXPECT_EQ(asked_by([&] { run("~/bin/systemctl --user enable syncthing"); }), 1u);
+    for (const char* name : {"blog.service", "syncthing.service"})
+        EXPECT_TRUE(name_is_taken(links / name)) << name;
 }
 
 TEST_F(FromOutside, ASkillIsTheUsersWhenHeHasSeenIt) {

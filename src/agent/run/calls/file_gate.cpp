@@ -17,6 +17,7 @@
 #include "backend/written.h"
 #include "base/file_names.h"
 #include "base/folder_entries.h"
+#include "base/state_folder.h"
 #include "base/text.h"
 #include "base/text_in_file.h"
 #include "workspace/documents/word_writer.h"
@@ -220,7 +221,7 @@ bool FileGate::undoes_own_work(const PlainCommand& command) const {
         return false;
     return command.program == "rm"    ? deletes_only_its_own(command)
            : command.program == "git" ? takes_back_only_its_own(command)
-                                      : false;
+                                      : is_about_own_services(command);
 }
 
 // Also where nothing lies, unless the line itself first puts something of the user's there, or a way to it.
@@ -240,6 +241,19 @@ bool FileGate::deletes_only_its_own(const PlainCommand& removal) const {
                return names_left > 0 && std::ranges::all_of(files, [&](const fs::path& file) {
                           return is_own(file) || (is_folder(file) && !holds_files(file));
                       });
+           });
+}
+
+// `systemctl --user enable blog`, when the user has let the task write "blog.service": he was asked whether
+// that may act by itself.
+bool FileGate::is_about_own_services(const PlainCommand& command) const {
+    const auto words = command.operands();
+    const auto settings = config_folder();
+    return command.program == "systemctl" && command.has_argument("--user") && settings && words.size() > 1 &&
+           std::ranges::all_of(words | std::views::drop(1), [&](const std::string& name) {
+               const fs::path file = *settings / "systemd/user" / name;
+               return !name.contains('/') &&
+                      is_own(file.has_extension() ? file : fs::path(file.native() + ".service"));
            });
 }
 

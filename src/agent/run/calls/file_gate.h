@@ -21,7 +21,8 @@ public:
     // What speaks against the call: a reason to ask the user, or a failure when it must not be carried out.
     // Where that is `told_apart`, it is for refuse() to say why.
     Result<std::string> objection() const;
-    // Whether one of the line's commands deletes only what the task has made, takes back its own changes.
+    // Whether one of the line's commands deletes only what the task has made, takes back its own changes, or
+    // turns on a service that it was let write.
     bool undoes_own_work(const PlainCommand& command) const;
     // No user's or rule's no: the model gets what it needs for its next step.
     std::optional<ToolOutcome> refuse() const;
@@ -41,6 +42,7 @@ private:
     bool deletes_only_its_own(const PlainCommand& removal) const;
     bool takes_back_only_its_own(const PlainCommand& git) const;
     bool has_only_own_changes(const PlainCommand& git, const std::string& branch) const;
+    bool is_about_own_services(const PlainCommand& command) const;
     bool copies_have_room() const;
     void note_open_ends();
     void tell_joined_lines(Json& result) const;

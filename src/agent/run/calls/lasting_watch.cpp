@@ -14,9 +14,16 @@ namespace zizo {
 
 namespace {
 
-// "~/.gitconfig" is made by the first `git config`.
+// "~/.gitconfig" is made by the first `git config`, and the link to a service by `systemctl enable`, about
+// which the user has been asked.
 bool is_made_by_its_program(const fs::path& file, const CommandLine& line) {
+    std::error_code unknown;
+    const bool is_link = fs::is_symlink(file, unknown);
     return std::ranges::any_of(line.commands, [&](const PlainCommand& command) {
+        if (command.program == "systemctl")
+            return is_link && command.has_argument("enable") &&
+                   (command.has_argument(file.filename().native()) ||
+                    command.has_argument(file.stem().native()));
         return !command.program.empty() && file.filename().native().starts_with("." + command.program);
     });
 }

@@ -20,8 +20,8 @@ struct CommandVerdict {
     std::string advice{}; // with what it should do then
 };
 
-// Whether a command deletes or takes back no more than what the same task has made. Nobody is asked about
-// that.
+// Whether a command deletes, takes back or turns on no more than what the same task has made. Nobody is asked
+// about that.
 using UndoesOwnWork = std::function<bool(const PlainCommand&)>;
 
 // The origins tell of what an earlier call has made a file.
