@@ -55,27 +55,31 @@ double megabytes(std::string_view what) {
 
 // With a file, as the browser sends it at the end of a task.
 void measure_a_large_message() {
-    constexpr std::size_t size = 60'000'000;
     DesktopWithPeers desktop;
     PretendedExtension browser(desktop);
-    const std::string id =
-        desktop.bridge.delegations.tool_delegate_to_browser("main", "Look", {}, {}).value();
-    std::string message = write_json(
-        {{"type", "result"},
-         {"id", id},
-         {"ok", true},
-         {"result", "```zizo-file\n{\"name\":\"a\",\"b64\":\"" + std::string(size, 'A') + "\"}\n```"}});
-    const double before = megabytes("VmRSS:");
-    std::ofstream("/proc/self/clear_refs") << 5; // the peak begins anew
-    browser.send_text(message);
-    const auto result = desktop.bridge.delegations.tool_check_browser_task(id, 60s, {});
-    require(result && result->contains("saved to"), "the file has not arrived");
-    const double peak = megabytes("VmHWM:");
-    browser.heard();
+    const auto hand_over = [&](std::size_t size) {
+        const std::string id =
+            desktop.bridge.delegations.tool_delegate_to_browser("main", "Look", {}, {}).value();
+        const std::string message = write_json(
+            {{"type", "result"},
+             {"id", id},
+             {"ok", true},
+             {"result", "```zizo-file\n{\"name\":\"a\",\"b64\":\"" + std::string(size, 'A') + "\"}\n```"}});
+        const double before = megabytes("VmRSS:");
+        std::ofstream("/proc/self/clear_refs") << 5; // the peak begins anew
+        browser.send_text(message);
+        const auto result = desktop.bridge.delegations.tool_check_browser_task(id, 60s, {});
+        require(result && result->contains("saved to"), "the file has not arrived");
+        const double peak = megabytes("VmHWM:");
+        browser.heard();
+        return std::pair(peak - before, megabytes("VmRSS:") - before);
+    };
+    hand_over(1000); // whose code is read then
+    constexpr std::size_t size = 60'000'000;
+    const auto [for_a_moment, afterwards] = hand_over(size);
     print_row("browser link: a message of 60 MB, of its size for a moment",
-              fmt::format("{:.1f} times", (peak - before) / (size / 1024.0 / 1024)), "5 times");
-    print_row("browser link: the same, afterwards", fmt::format("{:.0f} MB", megabytes("VmRSS:") - before),
-              "0 MB");
+              fmt::format("{:.1f} times", for_a_moment / (size / 1024.0 / 1024)), "5 times");
+    print_row("browser link: the same, afterwards", fmt::format("{:.0f} MB", afterwards), "0 MB");
 }
 
 } // namespace
