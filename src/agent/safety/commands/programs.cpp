@@ -185,7 +185,7 @@ constexpr std::pair<std::string_view, std::string_view> asking[] = {
     {"crontab", "-l"},
     {"docker", "images inspect logs ps"},
     {"dpkg", "-l -L -s -S"},
-    {"git", "check-ignore describe ls-files ls-tree merge-base reflog rev-list rev-parse shortlog"},
+    {"git", "check-ignore describe ls-files ls-tree merge-base rev-list rev-parse shortlog"},
     {"git config", "--get --get-all --list -l"},
     {"git remote", "-v get-url show"},
     {"git stash", "list show"},
