@@ -15,7 +15,8 @@ TEST_F(AgentInItsTab, AsksBeforeWhatIsRiskyAndGoesOnAfterTheAnswer) {
         .calls("update_plan", {{"completed", 2}})
         .says("The old folder is **gone**.");
     RunningProgram program({.backend_port = backend.port()});
-    std::filesystem::create_directories(program.home() / "old" / "deep");
+    std::filesystem::create_directories(program.home() / "old");
+    ASSERT_TRUE(create_file(program.home() / "old" / "letter.txt", "Dear Ann"));
     auto& page = program.page("main");
     give_task(page, "Tidy up");
 

@@ -187,7 +187,9 @@ TEST(TheOwnModelsServer, HasOneStartAfterAStopAndAnotherStart) {
     ASSERT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
     EXPECT_EQ(own.model.research_stop({})->message, "Start cancelled.");
     ASSERT_TRUE(own.model.research_start({}));
-    ASSERT_TRUE(eventually([&] { return pushes() == 2 && clock.sleepers() == 1; }));
+    ASSERT_TRUE(eventually([&] { // the first one may still be asleep
+        return pushes() == 2 && clock.sleepers() == 1 && own.model.research_status({}).log.size() == 3;
+    }));
     ASSERT_TRUE(own.workers.finish(20s));
     const ResearchProgress progress = own.model.research_status({});
     EXPECT_EQ(progress.state, DeployState::starting) << "the first one wrote nothing on its way out";
