@@ -22,23 +22,17 @@ namespace zizo {
 namespace {
 
 // With these it is guessed whether an answer claims what was ordered and not done.
-constexpr std::string_view done_claims[] = {
-    "done",     "complete",  "completed", "finished",   "success",    "successful", "successfully",
-    "sent",     "posted",    "published", "added",      "saved",      "submitted",  "created",
-    "updated",  "filled",    "booked",    "ordered",    "scheduled",  "replied",    "uploaded",
-    "all set",  "installed", "fixed",     "edited",     "wrote",      "written",    "moved",
-    "renamed",  "deleted",   "removed",   "downloaded", "configured", "deployed",   "committed",
-    "resolved", "is now",    "are now",   "copied",     "converted",  "replaced",   "formatted",
-    "sorted",   "printed",   "merged",    "pushed"};
-constexpr std::string_view action_verbs[] = {
-    "send",     "post",    "reply",    "respond",  "fill",      "submit",    "add",      "create",
-    "book",     "order",   "buy",      "click",    "type",      "write",     "upload",   "delete",
-    "remove",   "sign up", "register", "apply",    "schedule",  "subscribe", "publish",  "save",
-    "update",   "change",  "set up",   "setup",    "enable",    "disable",   "install",  "uninstall",
-    "move",     "rename",  "edit",     "fix",      "run",       "build",     "start",    "launch",
-    "download", "copy",    "commit",   "deploy",   "configure", "implement", "refactor", "make",
-    "generate", "open",    "close",    "organize", "clean",     "convert",   "replace",  "format",
-    "sort",     "print",   "merge",    "push"};
+constexpr std::string_view done_claims =
+    "done|complete|completed|finished|success|successful|successfully|sent|posted|published|added|saved|"
+    "submitted|created|updated|filled|booked|ordered|scheduled|replied|uploaded|all set|installed|fixed|"
+    "edited|wrote|written|moved|renamed|deleted|removed|downloaded|configured|deployed|committed|resolved|"
+    "is now|are now|copied|converted|replaced|formatted|sorted|printed|merged|pushed";
+constexpr std::string_view action_verbs =
+    "send|post|reply|respond|fill|submit|add|create|book|order|buy|click|type|write|upload|delete|remove|"
+    "sign up|register|apply|schedule|subscribe|publish|save|update|change|set up|setup|enable|disable|"
+    "install|uninstall|move|rename|edit|fix|run|build|start|launch|download|copy|commit|deploy|configure|"
+    "implement|refactor|make|generate|open|close|organize|clean|convert|replace|format|sort|print|merge|"
+    "push";
 
 constexpr std::string_view invitation = "\n\n_(Say \"continue\" to pick up from here.)_";
 
@@ -69,7 +63,7 @@ bool orders_a_deed(std::string_view task, std::string_view answer_as_text) {
     if (answer_as_text.find_first_of(":\"\n") != answer_as_text.npos)
         orders = sentence.replace_all(orders, "");
     if (answer_as_text.contains('\n')) orders = plan.replace_all(orders, "");
-    return contains_any_phrase(text_match_key(no_order.replace_all(orders, "")), action_verbs);
+    return contains_any_phrase(text_match_key(no_order.replace_all(orders, "")), split(action_verbs, "|"));
 }
 
 // But for what it only shows (a reply to Tom, a line of a log, the steps of a plan), and what it denies.
@@ -79,7 +73,7 @@ bool claims_success(std::string_view answer) {
         R"(|\x{201C}[^\x{201D}]*\x{201D}|(^[^\n]*,|:)[ *_]*\n.*)"
         R"(|(\b([Aa]lready|[Nn]ot|[Nn]ever|[Nn]othing)\b|n't\b)( \w+){0,3})");
     const std::string own = without_questions(shown.replace_all(answer, ""));
-    return contains_any_phrase(text_match_key(first_characters(own, 400)), done_claims);
+    return contains_any_phrase(text_match_key(first_characters(own, 400)), split(done_claims, "|"));
 }
 
 bool claims_what_it_has_not_done(const Run& run, std::string_view answer) {
@@ -157,27 +151,13 @@ bool hold_completion_check(Run& run, const std::string& answer) {
     return true;
 }
 
-std::string stopped_early_answer(const RunLedger& ledger, std::string_view reason) {
-    std::string answer = fmt::format("I stopped before finishing - {}.", reason);
-    if (const std::string summary = ledger_progress_summary(ledger, 12); !summary.empty())
-        answer += "\n\n" + summary;
-    return answer + std::string(invitation);
-}
-
-std::string in_a_row(const std::vector<std::string>& sentences) {
-    std::string text;
-    for (const std::string& sentence : sentences)
-        text.append(text.empty() ? "" : text.ends_with('.') ? " " : ". ").append(sentence);
-    return text;
-}
-
-// What keeps an answer from being a success.
-std::optional<std::string> shortfall_of(const Run& run, const std::vector<LeftBehind>& all_left) {
-    std::vector<std::string> reasons;
-    if (run.is_cut_off) reasons.emplace_back("The answer was cut off here.");
+// What keeps an answer from being a success: sentences in a row, or nothing.
+std::string shortfall_of(const Run& run, const std::vector<LeftBehind>& all_left) {
+    std::string text = run.is_cut_off ? "The answer was cut off here." : "";
     for (const LeftBehind& left : all_left)
-        if (left.kind != LeftBehind::Kind::remark) reasons.push_back(left.for_user);
-    return reasons.empty() ? std::nullopt : std::optional(in_a_row(reasons));
+        if (left.kind != LeftBehind::Kind::remark)
+            text.append(text.empty() ? "" : text.ends_with('.') ? " " : ". ").append(left.for_user);
+    return text;
 }
 
 // Where nothing was changed there is nothing to tick off, nor anything that was left half done.
@@ -211,7 +191,9 @@ void tell_end(Run& run, Ending ending, std::string message, std::optional<std::s
 RunEnd stopped_without_report(Run& run, const std::string& reason) {
     run.write_checkpoint("incomplete");
     tell_end(run, Ending::unfinished, "Stopped before finishing", reason);
-    return {RunEnd::Kind::incomplete, stopped_early_answer(run.ledger, reason)};
+    const std::string done = ledger_progress_summary(run.ledger, 12);
+    return {RunEnd::Kind::incomplete, fmt::format("I stopped before finishing - {}.{}{}{}", reason,
+                                                  done.empty() ? "" : "\n\n", done, invitation)};
 }
 
 std::string named(const std::vector<JobSummary>& jobs) {
@@ -255,7 +237,8 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
     const bool only_confirms = is_checked(run) && run.checked_answer->text.size() >= answer.size();
     RunEnd end{RunEnd::Kind::done, only_confirms ? run.checked_answer->text : answer};
     const auto left = left_behind(run, claims_what_it_has_not_done(run, end.text));
-    end.shortfall = shortfall_of(run, left);
+    if (std::string shortfall = shortfall_of(run, left); !shortfall.empty())
+        end.shortfall = std::move(shortfall);
     const Ending ending = ending_of(run, end, left);
     // Models also claim what was not allowed, and later runs read it. A helper's caller is told by itself.
     if (end.shortfall && !is_helper(run.id)) end.text = with_remark(std::move(end.text), *end.shortfall);

@@ -1,10 +1,11 @@
 #pragma once
 
-#include "agent/run/calls/work_subject.h"
 #include "agent/state/ledger.h"
 #include "agent/tool.h"
 
+#include <filesystem>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -14,6 +15,23 @@ namespace zizo {
 std::string as_code(std::string_view label); // on one line, where no sign of it means anything
 // "Not allowed: `$ rm -rf ~/old`", for the user and whoever else has asked for the run.
 std::string sentence_about(const UndoneCall& call);
+
+// The files that the work of a call is about, to tell another try from the next piece: who has failed to
+// convert one picture and then converts another has not made up for it.
+class WorkSubject {
+public:
+    WorkSubject() = default; // of a call that nobody knows any more
+    explicit WorkSubject(const ToolCall& call);
+
+    bool has_only_guessed() const { return has_only_guessed_; } // none of its files was ever there
+    bool is_there_by_now() const;                               // what it was to make
+    bool shares_a_file_with(const WorkSubject& later) const;
+    bool is_another_than(const WorkSubject& later) const; // as far as both tell what they are about
+
+private:
+    std::set<std::filesystem::path> files_; // but for the scripts that it runs: these are the way
+    bool makes_them_ = false, has_only_guessed_ = false;
+};
 
 // How a run's work stands, by what its calls did. What the model says of it plays no part: it says it in any
 // language.
