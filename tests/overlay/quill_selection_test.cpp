@@ -636,10 +636,11 @@ TEST_F(QuillInAPage, LetsTheUserWriteOnBehindTheLinesThatHeHasSelected) {
             const field = document.querySelector("div");
             const tell = () => (document.title = "Text: " + field.innerText.trim().replace(/\s*\n\s*/g, "|"));
             field.oninput = tell;
-            field.onfocus = () => {
+            const select = () => {
                 getSelection().setBaseAndExtent(field.firstChild.firstChild, 0, field.children[3].firstChild, 2);
                 tell();
             };
+            field.addEventListener("focus", select, { once: true }); // Firefox tells of it again, maybe late
             field.focus();
         </script>)"));
     const std::string page = "file://" + (folder / "page.html").string();
