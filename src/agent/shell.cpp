@@ -73,8 +73,9 @@ ProcessSpec shell_command_line(ShellKind shell, std::string_view command) {
                                      {"GIT_PAGER", "cat"}},
                      .whole_environment = login_environment(),
                      .noted_in = notes_of_commands()};
-    if (const auto all = spec.whole_environment->find("LC_ALL"); all != spec.whole_environment->end())
-        spec.environment.insert({{"LANG", all->second}, {"LC_ALL", ""}}); // it would hold for numbers too
+    const auto all = spec.whole_environment->find("LC_ALL"); // which would hold for numbers too
+    if (all != spec.whole_environment->end() && !all->second.empty())
+        spec.environment.insert({{"LANG", all->second}, {"LC_ALL", ""}});
     if (shell == ShellKind::pwsh) {
         spec.arguments = powershell_arguments(pwsh_path().value_or("pwsh"), command);
     } else {

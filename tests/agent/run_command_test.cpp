@@ -368,6 +368,7 @@ TEST_F(Commands, TellANoFromAFailure) {
         {"touch a.jpg; mv *.jpg *.png Gone/ 2>/dev/null", false},
         {"touch a.jpg; mv -f *.jpg *.png Images/", true},
         {"touch a.jpg; mv -f *.jpg gone.png Images/", false},
+        {"touch a.jpg; mv -f *.jpg *.png Images/; sh -c 'echo 2 tests failed; exit 1'", false},
         {"mv * Images/", true},
         {"for f in *; do mv $f ${f// /_}; done", true},
     };

@@ -41,6 +41,8 @@ bool misses_only_patterns(const ReadLine& line, std::string_view program) {
     return hides_errors && misses_some;
 }
 
+bool moves(std::string_view program) { return is_listed(program, "cp mv"); }
+
 // "mv: cannot stat '*.png': …", "mv: cannot move 'old' to a subdirectory of itself, 'old/old'" and "mv: 'a'
 // and 'a' are the same file", in any language: all that could be moved was.
 bool had_only_nothing_to_move(std::string_view error) {
@@ -99,7 +101,7 @@ ExitCodes::ExitCodes(const ReadLine& line) : line_(&line) {
         }
     }
     const auto may_say_no = [](const ShellCommand& command) {
-        return does(program_of(command), says_no) || !command.writes.empty();
+        return does(program_of(command), says_no) || moves(program_of(command)) || !command.writes.empty();
     };
     int ends[2];
     if ((part_.empty() && (commands.size() < 2 || std::ranges::none_of(commands, may_say_no))) ||
@@ -133,7 +135,7 @@ bool ExitCodes::has_failed(const ShellCommand* command, int exit_code, std::stri
     if (exit_code == 0 || exit_code == reader_had_enough || !works(command)) return false;
     const std::string program = command ? program_of(*command) : "";
     return !(exit_code == 1 && (does(program, says_no) || misses_only_patterns(*line_, program) ||
-                                had_only_nothing_to_move(error))) &&
+                                (moves(program) && had_only_nothing_to_move(error)))) &&
            !(exit_code == as_curl_says_it && program == "curl");
 }
 
