@@ -13,7 +13,6 @@ namespace keeper {
 
 namespace {
 
-constexpr std::string_view browsers[] = {".mozilla", "chromium", "google-chrome"}; // where they keep theirs
 constexpr std::int64_t small = 64 * 1024;
 constexpr const char* needs_no_copy = "new"; // where a link leads to that stands for one
 
@@ -82,7 +81,7 @@ bool belongs_to_programs(const char* path) {
     if (is_in_our_folder(path)) return true;
     if (std::strstr(path, "/.git/")) return is_git(); // whoever else writes there may destroy it
     const std::string_view folder(path, std::size_t(std::strrchr(path, '/') - path));
-    if (zizo::is_made_by_tools(folder) || zizo::holds_name(folder, browsers)) return !is_named(path);
+    if (zizo::is_made_by_tools(folder) || zizo::holds_name(folder, zizo::browsers)) return !is_named(path);
     for (const char* hidden = std::strstr(path, "/."); hidden; hidden = std::strstr(hidden + 1, "/."))
         if (const char* cache = strcasestr(hidden, "cache"); cache && std::strchr(cache, '/'))
             return !is_named(path);
@@ -96,11 +95,6 @@ bool has_free_tenth() {
 }
 
 } // namespace
-
-bool is_made_anew(const char* name) {
-    return std::strcmp(name, ".git") == 0 || (name[0] == '.' && strcasestr(name, "cache")) ||
-           zizo::is_made_by_tools(name) || zizo::holds_name(name, browsers);
-}
 
 Keeper& keeper() {
     static Keeper only;
@@ -212,7 +206,7 @@ bool File::is_ours() const {
 bool File::note(Deed::Kind kind, Deed::For whom, Room room) const {
     const bool may_lose = kind == Deed::writes || kind == Deed::removes;
     if ((whom == Deed::the_user && !may_lose) || !is_ours() || (may_lose && is_in_trash(path_)) ||
-        (kind == Deed::removes && is_folder() && is_made_anew(std::strrchr(path_, '/') + 1)))
+        (kind == Deed::removes && is_folder() && zizo::is_made_anew(std::strrchr(path_, '/') + 1)))
         return false;
     const SameError same;
     const bool is_kept = may_lose && keep(kind, room);

@@ -70,9 +70,6 @@ Keeper& keeper();
 // By whatever way a program has come to the file: code puts paths together as it runs.
 bool is_forbidden(int folder, const char* path);
 
-// As a folder's name.
-bool is_made_anew(const char* name);
-
 // What lies at a path that a program has named. Its own path is without links.
 class File {
 public:

@@ -1,5 +1,6 @@
 #include "started_programs.h"
 
+#include "agent/state/made_anew.h"
 #include "kept_file.h"
 
 #include <algorithm>
@@ -74,8 +75,8 @@ struct Suspicion {
     }
 
     void look_into(int folder, const char* name, int depth) {
-        const bool is_no_other =
-            std::strcmp(name, "..") == 0 || (depth > 0 && std::strcmp(name, ".") == 0) || is_made_anew(name);
+        const bool is_no_other = std::strcmp(name, "..") == 0 || (depth > 0 && std::strcmp(name, ".") == 0) ||
+                                 zizo::is_made_anew(name);
         const int inner = is_no_other ? -1 : open_ours(folder, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
         if (inner < 0) return;
         keep_all_in(inner, depth);

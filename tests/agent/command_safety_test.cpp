@@ -177,7 +177,11 @@ INSTANTIATE_TEST_SUITE_P(
         Judged{"git ls-files -m | xargs git checkout", discards_work},
         Judged{"git checkout $(git diff --name-only)", discards_work},
         Judged{"git checkout-index -fa", discards_work}, Judged{"git checkout $(git describe)", "allow"},
-        Judged{"git switch -f main", discards_work},
+        Judged{"git switch -f main", discards_work}, Judged{"git reset --hard", discards_work},
+        Judged{"git branch -D sale", discards_work}, Judged{"git branch -d sale", "allow"},
+        Judged{"git stash && git stash drop", discards_work},
+        Judged{"git worktree remove --force ../sale", discards_work},
+        Judged{"git worktree remove ../sale", "allow"},
         Judged{"git switch --discard-changes main", discards_work},
         Judged{"git checkout -- a.c", discards_work}, Judged{"git checkout clean.sh", discards_work},
         Judged{"git restore a.c", discards_work}, Judged{"git stash clear", discards_work},
@@ -570,7 +574,7 @@ TEST(CommandSafety, AsksBeforeASecretLeavesTheComputer) {
         EXPECT_EQ(verdict_on(line, home / "work", origins), "allow") << line;
 }
 
-TEST(CommandSafety, AsksOnlyForWorkThatNobodyHasCommitted) {
+TEST(CommandSafety, AsksOnlyForFilesWithWorkThatNobodyHasCommitted) {
     const TestHome home;
     const std::string make =
         "cd '" + home.path().string() +
@@ -583,9 +587,17 @@ TEST(CommandSafety, AsksOnlyForWorkThatNobodyHasCommitted) {
          {"git checkout HEAD~1 -- a", "git checkout main a", "git restore -s main a b", "git restore 'c d'"})
         EXPECT_EQ(judge(line), "allow") << line;
     ASSERT_TRUE(replace_file(home / "b", "mine"));
+    ASSERT_TRUE(replace_file(home / "deep/new.md", "mine"));
     EXPECT_EQ(judge("git checkout main -- a"), "allow");
-    for (const char* line : {"git checkout HEAD~1 -- a b", "git checkout b", "git restore b"})
+    for (const char* line : {"git checkout HEAD~1 -- a b", "git checkout b", "git restore b",
+                             "git restore '?'", "git checkout main -- '*.md'"})
         EXPECT_EQ(judge(line), discards_work) << line;
+    // What git ignores by now may have been committed once.
+    ASSERT_TRUE(replace_file(home / ".git/info/exclude", "*.md\n"));
+    for (const char* line :
+         {"git checkout HEAD~1 -- deep", "git restore --source=HEAD~1 deep", "git restore -s main deep"})
+        EXPECT_EQ(judge(line), discards_work) << line;
+    EXPECT_EQ(judge("git restore deep"), "allow");
 
     ASSERT_TRUE(fs::remove(home / "b"));
     EXPECT_EQ(judge("git checkout -- b"), "allow") << "which brings it back";
@@ -597,45 +609,6 @@ TEST(CommandSafety, AsksOnlyForWorkThatNobodyHasCommitted) {
     EXPECT_EQ(judge("git checkout --theirs a"), "allow");
     ASSERT_TRUE(append_to_file(home / "a", "mine"));
     EXPECT_EQ(judge("git checkout --theirs a"), discards_work);
-}
-
-TEST(CommandSafety, AsksOnlyForCommitsToWhichNothingElseLeads) {
-    const TestHome home;
-    const auto shell = [&](const std::string& line) {
-        return std::system(("cd '" + home.path().string() + "' && " + line).c_str());
-    };
-    ASSERT_EQ(shell("git init -qb main && git config user.name ann && git config user.email a@b && "
-                    "echo 1 > a && echo 1 > b && git add . && git commit -qm 1"),
-              0);
-    const std::string drops_commits = "ask: deleting commits that are nowhere else";
-    const struct {
-        std::string before, line, verdict;
-    } cases[] = {
-        {"true", "git reset --hard main", "allow"},
-        {"true", "git checkout -f main", "allow"},
-        {"echo 2 > a", "git reset --hard main", discards_work},
-        {"true", "git checkout -f main", discards_work},
-        {"git commit -qam 2 && git branch kept", "git reset --hard HEAD~1", "allow"},
-        {"git branch -qD kept", "git reset --hard HEAD~1", drops_commits},
-        {"git switch -qc sale && echo 3 > a && git commit -qam 3 && git switch -q main", "git branch -D sale",
-         drops_commits},
-        {"true", "git checkout sale && git reset --hard main", drops_commits},
-        {"git switch -q sale", "git switch main && git branch -D sale", drops_commits},
-        {"git switch -q main && git branch copy sale", "git branch -D sale", "allow"},
-        {"true", "git branch -D sale copy", drops_commits},
-        {"git merge -q --squash sale 2> /dev/null && git commit -qm 3", "git branch -D sale copy", "allow"},
-        {"echo 4 > a && git stash -q", "git stash drop", discards_work},
-        {"true", "git stash pop && git reset --hard", drops_commits},
-        {"git stash apply -q", "git stash drop", "allow"},
-        {"git worktree add -q tree sale", "git worktree remove --force tree", "allow"},
-        {"touch tree/mine", "git worktree remove --force tree", discards_work},
-        {"git commit -qam 4 && git rm -q --cached b && git commit -qm 5 && git branch kept",
-         "git reset --hard HEAD~1", discards_work}, // where "b" lies, which git doesn't know now
-    };
-    for (const auto& [before, line, verdict] : cases) {
-        ASSERT_EQ(shell(before), 0) << before;
-        EXPECT_EQ(verdict_on(line, home.path()), verdict) << before << "; " << line;
-    }
 }
 
 TEST(CommandSafety, KnowsWhereAFilesNameWouldBeAnOption) {

@@ -567,71 +567,66 @@ TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
     EXPECT_TRUE(asks("rm *.docx; rm -rf Invoices"));
 }
 
-TEST_F(FilesOfTheUser, AreNotMeantWhereATaskUndoesItsOwnWork) {
-    const std::string there = agent.home.temporary() / "work";
-    const auto asks = [&](const std::string& line) {
-        return asked_by([&] { run(replace_all(line, "THERE", there)); }) > 0;
-    };
+TEST_F(FilesOfTheUser, AreNotMeantWhereATaskDeletesWhatItHasMade) {
+    const auto asks = [&](const std::string& line) { return asked_by([&] { run(line); }) > 0; };
     put("shop/a b.c", "int a;\n");
-    put("shop/c.c", "int c;\n");
-    const std::string commit = "git init -q && git config user.name ann && git config user.email a@b && "
-                               "git add . && git commit -qm 1";
-    ASSERT_EQ(std::system(("cd " + (folder / "shop").string() + " && " + commit).c_str()), 0);
-    for (const char* line :
-         {"rm -rf THERE && mkdir THERE && touch THERE/a", "rm -rf THERE", "cp -r shop THERE",
-          "rm -rf THERE/*", "cd shop && sed -i s/int/long/ *.c", "cd shop && git checkout -- 'a b.c'",
-          "cd shop && git restore .", "sed -i s/int/long/ shop/c.c", "sed -i s/c/d/ shop/c.c",
-          "cd shop && git checkout c.c", "rm -rf THERE", "git clone -q shop THERE", "rm -rf THERE"})
-        EXPECT_FALSE(asks(line)) << line;
-    for (const char* line :
-         {"sed -i s/int/long/ shop/c.c", "git -C shop reset --hard",
-          "git -C shop worktree add -q --detach THERE", "touch THERE/built",
-          "git -C shop worktree remove --force THERE", "git -C shop switch -qc try",
-          "cd shop && sed -i s/int/long/ c.c && touch new && git add . && git commit -qm 2",
-          "cd shop && git switch -q master && git branch -D try"})
-        EXPECT_FALSE(asks(line)) << line;
-    EXPECT_EQ(content("shop/a b.c") + content("shop/c.c"), "int a;\nint c;\n");
-    for (const std::string& place : {(folder / "new").string(), there}) {
-        call("write_file", {{"path", place + "/deep/a.txt"}, {"content", "a"}});
-        EXPECT_FALSE(asks("rm -rf " + place)) << "nothing else lies there";
-    }
-
-    ASSERT_TRUE(replace_file(agent.home.temporary() / "his/a.txt", "a"));
-    EXPECT_TRUE(asks("rm -rf THERE/../his"));
-
-    const auto changes = [&](const std::string& text) { put("shop/c.c", text); };
-    const std::function<void()> ways[] = {
-        [&] { changes("int mine;\n"); }, [&] { changes("int mine;\n"), run("sed -i s/int/long/ shop/c.c"); },
-        [&] { run("sed -i s/int/long/ shop/c.c"), changes("long mine;\n"); },
-        [&] { run("sed -i s/int/long/ shop/c.c"), changes("int mine;\n"), run("sed -i s/int/a/ shop/c.c"); }};
-    for (const auto& way : ways)
-        for (const char* line : {"cd shop && git restore c.c", "cd shop && git checkout -- .",
-                                 "cd shop && git reset --hard", "cd shop && git checkout -f master"}) {
-            mandate = std::make_shared<Mandate>(); // one that has heard no such no
-            changes("int c;\n");
-            way();
-            EXPECT_TRUE(asks(line)) << line;
+    ASSERT_EQ(
+        std::system(("cd " + (folder / "shop").string() +
+                     " && git init -qb main && git config user.name ann && git config user.email a@b && "
+                     "git add . && git commit -qm 1 && git switch -qc sale && echo 'int b;' > b.c && "
+                     "git add . && git commit -qm 2 && git switch -q main")
+                        .c_str()),
+        0);
+    for (const std::string& place : {(folder / "work").string(), (agent.home.temporary() / "work").string()})
+        for (const char* made : {"mkdir THERE && touch THERE/a", "cp -r shop/*.c THERE", "cp -r shop THERE",
+                                 "mkdir THERE && cp /bin/true THERE/program && mkdir THERE/none",
+                                 "git clone -q shop THERE", "mkdir THERE && cd THERE && git init -q",
+                                 "mkdir THERE && echo a > THERE/a; mv THERE THERE-now; mv THERE-now THERE"}) {
+            EXPECT_FALSE(asks(replace_all(made, "THERE", place))) << made;
+            EXPECT_FALSE(asks("rm -rf " + place)) << made;
+            EXPECT_FALSE(is_there(place));
         }
-    mandate = std::make_shared<Mandate>();
-    const std::string his_branch = "git switch -qc his && echo 'int his;' > c.c && git commit -qam 3";
-    ASSERT_EQ(std::system(("cd " + (folder / "shop").string() + " && " + his_branch).c_str()), 0);
-    EXPECT_TRUE(asks("cd shop && git switch -q master && git branch -D his"));
-    EXPECT_TRUE(asks("mkdir THERE; mv shop THERE; rm -rf THERE"));
-    EXPECT_TRUE(asks("rm -rf THERE; ln -s $PWD/shop THERE; rm -rf THERE/*"));
-    EXPECT_EQ(content("shop/a b.c"), "int a;\n");
+    call("write_file", {{"path", folder / "new/deep/a.txt"}, {"content", "a"}});
+    run("git clone -q shop clone");
+    for (const char* line :
+         {"sed -i s/a/b/ new/deep/a.txt", "rm -rf new", "cd clone && git switch -q sale", "rm -rf clone"})
+        EXPECT_FALSE(asks(line)) << line << ", which it has gone on with";
 }
 
-TEST_F(FilesOfTheUser, AreNotMeantWhereTheNextTaskUndoesTheWorkOfTheOneBefore) {
-    for (const bool he_was_there : {false, true}) {
-        run("mkdir Trip && echo a > Trip/plan.txt");
-        if (he_was_there) {
-            put("Trip/photo.jpg", "photo");
-            fs::last_write_time(folder / "Trip/photo.jpg", fs::file_time_type::clock::now() + 1s);
-        }
+TEST_F(FilesOfTheUser, AreMeantWhereATaskDeletesThemBesideItsOwn) {
+    const auto is_next_task = [&] {
         const auto next = std::make_shared<Mandate>();
         agent.known_files.go_on_from(mandate->id, next->id);
         mandate = next;
-        EXPECT_EQ(asked_by([&] { run("rm -rf Trip"); }), he_was_there ? 1u : 0u);
+    };
+    const std::string there = folder / "there", one_line = "mkdir THERE; mv speech.txt THERE; rm -rf THERE",
+                      by_a_link = "ln -s $PWD/Letters THERE; rm -rf THERE/*";
+    const struct {
+        const char* what;
+        std::function<void()> happens;
+        std::string line = "rm -rf Trip";
+    } cases[] = {
+        {"a file of his", [&] { put("Trip/photo.jpg", "photo"); }},
+        {"his line", [&] { (void)append_to_file(folder / "Trip/plan.txt", "b\n"); }},
+        {"his line, and the task goes on with that",
+         [&] { (void)append_to_file(folder / "Trip/plan.txt", "b\n"), run("echo c >> Trip/plan.txt"); }},
+        {"moved there by the task", [&] { run("mv speech.txt Trip/"); }},
+        {"for the request before", is_next_task},
+        {"moved there by the same line", [] {}, one_line},
+        {"into a temporary folder", [] {}, "d=$(mktemp -d) && mv speech.txt \"$d\"; rm -rf \"$d\""},
+        {"behind a link", [] {}, by_a_link},
+        // As a film of 3 GB, of which the disk holds nothing yet.
+        {"of which no copy can be kept", [&] { run("truncate -s 3G Trip/film.mov"); }},
+    };
+    for (const auto& [what, happens, line] : cases) {
+        mandate = std::make_shared<Mandate>(); // one that has heard no such no
+        fs::remove_all(folder / "Trip");
+        put("speech.txt", "Dear friends\n");
+        put("Letters/a.txt", "a");
+        run("mkdir Trip && echo a > Trip/plan.txt");
+        happens();
+        EXPECT_EQ(asked_by([&] { run(replace_all(line, "THERE", there)); }), 1u) << what;
+        EXPECT_TRUE(is_there(folder / "Trip/plan.txt")) << what;
     }
 }
 
@@ -1024,8 +1019,6 @@ TEST_F(FilesOfTheUser, KeepThePicturesOfADocument) {
     };
     EXPECT_FALSE(create().failed());
     EXPECT_FALSE(create().failed()) << "its own";
-    run("python3 -c \"import zipfile; zipfile.ZipFile('minutes.docx', 'a').writestr('a.png', b'a')\"");
-    EXPECT_FALSE(create().failed()) << "and by a program, too";
     mandate = std::make_shared<Mandate>(); // next week
     EXPECT_THAT(create().data.value("content", ""), HasSubstr("Smith"));
 

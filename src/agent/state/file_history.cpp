@@ -268,18 +268,4 @@ std::vector<std::string> FileHistory::changed_files(std::span<const std::string>
     return files;
 }
 
-bool FileHistory::has_only_changes_of(std::span<const std::string> tasks, const fs::path& file,
-                                      std::string_view text,
-                                      const std::optional<std::string>& put_aside) const {
-    const fs::path place = real_path(file);
-    auto now = put_aside ? std::optional(hash_of(*put_aside)) : hash_of_file(place);
-    for (const Found& found : changes_of(tasks)) {
-        if (found.snap.place() != place) continue;
-        if (!now || found.snap.left != now) return false;
-        now = hash_of_file(copy_of(found));
-        if (now == hash_of(text)) return true;
-    }
-    return false;
-}
-
 } // namespace zizo

@@ -79,10 +79,6 @@ public:
 
     // For whoever goes on in the same conversation: the newest first, none twice, with their new names.
     std::vector<std::string> changed_files(std::span<const std::string> tasks) const;
-    // Whether a file once had this text, and nobody else has changed it since. Git may have put it aside as
-    // it was then.
-    bool has_only_changes_of(std::span<const std::string> tasks, const fs::path& file, std::string_view text,
-                             const std::optional<std::string>& put_aside = {}) const;
 
     // Which files an undo is about may only be known here, so the caller is asked before one is touched. The
     // tasks are those of one conversation, the newest first.

@@ -62,7 +62,6 @@ std::optional<struct statx> look_at(const fs::path& path) {
     return failed ? std::nullopt : std::optional(found);
 }
 
-// The next build makes it anew.
 bool is_machine_code(const fs::path& file) {
     using namespace std::string_view_literals;
     const std::string begin = read_file(file, 8).value_or("");
@@ -166,19 +165,18 @@ public:
 
     // A repository that git had made, and that is gone again, with all that lay in it.
     bool was_in_passing_repository(const fs::path& path) const {
-        for (fs::path folder = path; !folders_of_git_.empty() && folder.has_relative_path();
+        for (fs::path folder = path; !made_by_git.empty() && folder.has_relative_path();
              folder = folder.parent_path())
-            if (folders_of_git_.contains(folder) &&
-                (folder.filename() == ".git" || folders_of_git_.contains(folder / ".git")))
+            if (made_by_git.contains(folder) &&
+                (folder.filename() == ".git" || made_by_git.contains(folder / ".git")))
                 return !is_there(folder);
         return false;
     }
     // Those that are still there, with the folder that each has got to itself.
     std::vector<fs::path> repositories_of_git() const {
         std::vector<fs::path> made;
-        for (const fs::path& folder : folders_of_git_)
-            if (folders_of_git_.contains(folder / ".git") && is_there(folder / ".git"))
-                made.push_back(folder);
+        for (const fs::path& folder : made_by_git)
+            if (made_by_git.contains(folder / ".git") && is_there(folder / ".git")) made.push_back(folder);
         return made;
     }
 
@@ -186,6 +184,7 @@ public:
     Places places;
     Lost lost;
     std::set<std::string> stayed; // since another had the name that it was to get
+    std::set<fs::path> made_by_git;
 
 private:
     void replay(const Deed& deed, const std::string& path, const std::string& origin) {
@@ -194,9 +193,7 @@ private:
         if (deed.kind == Deed::writes || (deed.kind == Deed::has_written && !is_told_late)) last = deed;
         if (deed.kind == Deed::writes || deed.kind == Deed::removes || deed.kind == Deed::sets_mode)
             lose(deed, path);
-        if (deed.whom == Deed::git && deed.kind == Deed::makes &&
-            (S_ISDIR(deed.mode) || path.ends_with("/.git"))) // which is a file in a worktree
-            folders_of_git_.insert(path);
+        if (deed.whom == Deed::git && deed.kind == Deed::makes) made_by_git.insert(path);
         if (deed.whom != Deed::the_task) return;
         // It may have failed, also where a folder isn't empty.
         if (deed.kind == Deed::removes && !S_ISDIR(deed.mode)) places[path] = {};
@@ -261,7 +258,6 @@ private:
     std::map<Number, std::string> other_names_; // before: of files that got one more
     Lost replaced_by_git_;                      // before anybody else did
     std::map<std::string, Loss*> lost_at_;      // by their last names, which nothing of his has since
-    std::set<fs::path> folders_of_git_;
     bool is_any_suspected_ = false;
 };
 
@@ -333,9 +329,9 @@ void add_made(FileChanges& changes, const Replay& replay, bool by_programs) {
         const bool gets_old_folder_back =
                        present && S_ISDIR(present->stx_mode) && changes.moved.contains(change.path),
                    may_be_code = present && ((present->stx_mode & S_IXUSR) || path.ends_with(".o") ||
-                                             path.ends_with(".a")),
-                   is_of_a_program = (may_be_code && is_machine_code(path)) || is_beside_settings(path, home);
-        if (!present || gets_old_folder_back || (by_programs && is_of_a_program))
+                                             path.ends_with(".a"));
+        change.is_machine_code = by_programs && may_be_code && is_machine_code(path);
+        if (!present || gets_old_folder_back || (by_programs && is_beside_settings(path, home)))
             change.path.clear();
         else
             change.was_written_by_others = replay.is_written_by_others(*present);
@@ -343,7 +339,7 @@ void add_made(FileChanges& changes, const Replay& replay, bool by_programs) {
     for (FileChange& change : found)
         if (!change.path.empty()) {
             changes.made.push_back(change.path);
-            changes.files.push_back(std::move(change));
+            if (!change.is_machine_code) changes.files.push_back(std::move(change));
         }
 }
 
@@ -473,6 +469,7 @@ FileChanges Keeper::changes() {
     add_changed(changes, replay, taken_, by_programs);
     add_made(changes, replay, by_programs);
     std::ranges::move(replay.repositories_of_git(), std::back_inserter(changes.made));
+    std::ranges::copy_if(replay.made_by_git, std::back_inserter(changes.made_by_git), name_is_taken);
     add_collisions(changes, replay);
     std::ranges::copy_if(replay.stayed, std::back_inserter(changes.stayed), name_is_taken);
     if (by_programs) leave_out_build_output(changes.files);

@@ -23,6 +23,7 @@ struct FileChange {
     bool has_other_names = false;       // which lead to what was written too
     bool is_suspected = false;          // a program may have done it into which nobody can look, or the user
     bool was_written_by_others = false; // last
+    bool is_machine_code = false;       // which the next build makes anew
 
     const std::filesystem::path& place() const { return now.empty() ? path : now; }
     bool is_made() const { return copy.empty() && !is_moved && !mode; }
@@ -31,6 +32,7 @@ struct FileChange {
 struct FileChanges {
     std::vector<FileChange> files;
     std::vector<std::filesystem::path> made; // also what nobody needs back; a folder behind what lies in it
+    std::vector<std::filesystem::path> made_by_git; // which brings it back; a folder before what lies in it
     std::map<std::filesystem::path, std::filesystem::path> moved; // from where, and to where
     std::filesystem::path
     place_now(const std::filesystem::path& place) const; // by moves, also of its folders

@@ -2,7 +2,6 @@
 
 #include "agent/state/paths.h"
 #include "base/file_names.h"
-#include "base/folder_entries.h"
 
 #include <algorithm>
 
@@ -14,6 +13,11 @@ constexpr std::size_t most = 10'000, most_readers = 200; // the program runs for
 
 std::string key(const std::string& task, const fs::path& path) {
     return task + '\0' + real_path(path).string();
+}
+
+bool is_as_made(const fs::path& path, const FileIdentity& made) {
+    const FileIdentity now = identity_of(path, LastLink::stays);
+    return is_folder(path) ? now.number == made.number : has_same_text(now, made);
 }
 
 } // namespace
@@ -29,18 +33,6 @@ bool KnownFiles::Known::is_all() const {
 
 bool KnownFiles::is_as_known(const fs::path& file, const Known& known) {
     return has_same_text(identity_of(file, LastLink::is_followed), known.file);
-}
-
-// Else something of the user's may lie there. What comes into a folder gives that another time.
-bool KnownFiles::is_untouched_since(fs::file_time_type time, const fs::path& path) {
-    constexpr std::size_t most_looked_at = 1000;
-    auto all = is_folder(path) ? entries_below(path, most_looked_at) : std::vector<fs::directory_entry>();
-    if (all.size() >= most_looked_at) return false;
-    all.emplace_back(path);
-    return std::ranges::all_of(all, [&](const fs::directory_entry& each) {
-        std::error_code missing;
-        return each.last_write_time(missing) <= time && !missing;
-    });
 }
 
 void KnownFiles::saw(const Reader& reader, const SeenText& seen) {
@@ -86,41 +78,29 @@ void KnownFiles::go_on_from(const std::string& earlier_task, const std::string& 
         earlier.key() = {task};
         seen_.insert(std::move(earlier));
     }
-    const auto at_work = last_at_work_.find(earlier_task);
-    if (at_work == last_at_work_.end()) return;
-    const std::string begin = earlier_task + '\0';
-    std::vector<std::string> made;
-    for (auto each = made_.lower_bound(begin); each != made_.end() && each->starts_with(begin); ++each)
-        if (const std::string path = each->substr(begin.size()); is_untouched_since(at_work->second, path))
-            made.push_back(task + '\0' + path);
-    made_.insert(made.begin(), made.end());
-}
-
-void KnownFiles::call_ended(const std::string& task) {
-    const std::lock_guard held(lock_);
-    if (last_at_work_.size() >= most) last_at_work_.clear();
-    last_at_work_[task] = fs::file_time_type::clock::now();
 }
 
 void KnownFiles::made(const std::string& task, const fs::path& path) {
+    const FileIdentity now = identity_of(path, LastLink::stays);
     const std::lock_guard held(lock_);
     if (made_.size() >= most) made_.clear();
-    made_.insert(key(task, path));
+    made_.insert_or_assign(key(task, path), now);
 }
 
 bool KnownFiles::has_made(const std::string& task, const fs::path& path) const {
     const std::lock_guard held(lock_);
-    const auto first = made_.lower_bound(task + '\0');
-    if (first == made_.end() || !first->starts_with(task + '\0')) return false;
-    for (fs::path at = real_path(path); at.has_relative_path(); at = at.parent_path())
-        if (made_.contains(task + '\0' + at.string())) return true;
-    return false;
+    const auto made = made_.find(key(task, path));
+    return made != made_.end() && is_as_made(path, made->second);
 }
 
-void KnownFiles::holds_users(const std::string& task, const fs::path& path) {
+std::vector<fs::path> KnownFiles::all_made(const std::string& task) const {
+    const std::string begin = task + '\0';
+    std::vector<fs::path> found;
     const std::lock_guard held(lock_);
-    for (fs::path at = real_path(path); at.has_relative_path(); at = at.parent_path())
-        made_.erase(task + '\0' + at.string());
+    for (auto made = made_.lower_bound(begin); made != made_.end() && made->first.starts_with(begin); ++made)
+        if (const fs::path path = made->first.substr(begin.size()); is_as_made(path, made->second))
+            found.push_back(path);
+    return found;
 }
 
 void KnownFiles::warned_of(const std::string& task, const fs::path& file) {

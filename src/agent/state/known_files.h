@@ -29,12 +29,11 @@ public:
     std::vector<fs::path> all_known(const Reader& reader) const; // as they are now
     // The next task of the same conversation knows what the one before it did.
     void go_on_from(const std::string& earlier_task, const std::string& task);
-    void call_ended(const std::string& task);
 
-    void made(const std::string& task, const fs::path& path);           // a file or a folder
-    bool has_made(const std::string& task, const fs::path& path) const; // or a folder that it lies in
-    // Something of the user's was moved there, so the folders around it are no longer the task's alone.
-    void holds_users(const std::string& task, const fs::path& path);
+    void made(const std::string& task, const fs::path& path); // as it is now, a file or a folder
+    // A folder may hold anything by now. A file is as the task's last writing has left it.
+    bool has_made(const std::string& task, const fs::path& path) const;
+    std::vector<fs::path> all_made(const std::string& task) const;
 
     // That it has unsaved changes in an open window: once is enough.
     void warned_of(const std::string& task, const fs::path& file);
@@ -49,12 +48,11 @@ private:
     };
     using Files = std::map<fs::path, Known>;
     static bool is_as_known(const fs::path& file, const Known& known);
-    static bool is_untouched_since(fs::file_time_type time, const fs::path& path);
 
     mutable std::mutex lock_;
     std::map<Reader, Files> seen_;
-    std::set<std::string> made_, warned_of_;                 // by task and path
-    std::map<std::string, fs::file_time_type> last_at_work_; // by task
+    std::map<std::string, FileIdentity> made_; // by task and path
+    std::set<std::string> warned_of_;          // likewise
 };
 
 } // namespace zizo

@@ -2,6 +2,7 @@
 // along, so neither does this file.
 #pragma once
 
+#include <cstring>
 #include <string_view>
 
 namespace zizo {
@@ -38,6 +39,15 @@ constexpr bool is_made_by_build(std::string_view path_in_project) {
     for (const std::string_view ending : endings)
         if (path_in_project.ends_with(ending)) return true;
     return is_made_by_tools(path_in_project) || holds_name(path_in_project, names);
+}
+
+inline constexpr std::string_view browsers[] = {".mozilla", "chromium",
+                                                "google-chrome"}; // where they keep theirs
+
+// A folder in which programs keep what is their own: nobody notes what they do there.
+inline bool is_made_anew(const char* name) {
+    return std::strcmp(name, ".git") == 0 || (name[0] == '.' && strcasestr(name, "cache")) ||
+           is_made_by_tools(name) || holds_name(name, browsers);
 }
 
 } // namespace zizo

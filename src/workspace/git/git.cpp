@@ -11,11 +11,10 @@ namespace {
 
 constexpr std::size_t longest_answer = 32 * 1024 * 1024;
 
-Environment with_settings(const GitSettings& settings, std::string_view command) {
+Environment with_settings(const GitSettings& settings, GitPaths paths) {
     Environment environment = git_variables(settings);
-    environment["LANGUAGE"] = "en";                          // its sentences stand among ours
-    const bool takes_only_names = command == "check-ignore"; // and refuses to be told so
-    environment["GIT_LITERAL_PATHSPECS"] = takes_only_names ? "0" : "1";
+    environment["LANGUAGE"] = "en"; // its sentences stand among ours
+    environment["GIT_LITERAL_PATHSPECS"] = paths == GitPaths::are_names ? "1" : "0";
     return environment;
 }
 
@@ -30,9 +29,9 @@ std::vector<std::string> safe_options(std::string_view command) {
 
 Result<FinishedProcess> start_and_wait(const std::filesystem::path& folder,
                                        std::vector<std::string> arguments, const GitSettings& settings,
-                                       Milliseconds limit, std::stop_token stop,
-                                       std::string_view input = {}) {
-    const Environment environment = with_settings(settings, arguments.at(0));
+                                       Milliseconds limit, std::stop_token stop, std::string_view input = {},
+                                       GitPaths paths = GitPaths::are_names) {
+    const Environment environment = with_settings(settings, paths);
     arguments.insert(arguments.begin(), "git");
     const ProcessSpec spec{std::move(arguments), folder, environment, login_environment()};
     auto finished = run_process(
@@ -61,7 +60,8 @@ Result<std::set<std::string>> filters_of_the_repository(const std::filesystem::p
 } // namespace
 
 Result<FinishedProcess> run_git(const std::filesystem::path& folder, std::vector<std::string> arguments,
-                                Milliseconds limit, std::stop_token stop, std::string_view input) {
+                                Milliseconds limit, std::stop_token stop, std::string_view input,
+                                GitPaths paths) {
     GitSettings settings = {{"core.fsmonitor", "false"},        {"core.hooksPath", "/dev/null"},
                             {"core.quotePath", "true"},         // a name may be no UTF-8
                             {"diff.autoRefreshIndex", "false"}, // it would lock the index against the user
@@ -74,7 +74,7 @@ Result<FinishedProcess> run_git(const std::filesystem::path& folder, std::vector
                          {filter + ".required", "false"}});
     const auto options = safe_options(arguments.at(0));
     arguments.insert(arguments.begin() + 1, options.begin(), options.end());
-    return start_and_wait(folder, std::move(arguments), settings, limit, stop, input);
+    return start_and_wait(folder, std::move(arguments), settings, limit, stop, input, paths);
 }
 
 Result<> check_whole_answer(const FinishedProcess& finished) {
@@ -86,8 +86,8 @@ Result<> check_whole_answer(const FinishedProcess& finished) {
 }
 
 Result<std::string> run_git_text(const std::filesystem::path& folder, std::vector<std::string> arguments,
-                                 Milliseconds limit, std::stop_token stop) {
-    const auto finished = TRY(run_git(folder, std::move(arguments), limit, stop));
+                                 Milliseconds limit, std::stop_token stop, GitPaths paths) {
+    const auto finished = TRY(run_git(folder, std::move(arguments), limit, stop, {}, paths));
     TRY(check_whole_answer(finished));
     if (finished.exit_code != 0) return fail(to_valid_utf8(finished.error.head));
     return to_valid_utf8(finished.output.head);
@@ -118,7 +118,9 @@ std::set<std::filesystem::path> ignored_by_git(const std::vector<std::filesystem
     }
     std::set<fs::path> ignored;
     for (const auto& [repository, names] : questions) {
-        const auto answer = run_git(repository, {"check-ignore", "-z", "--stdin"}, 2s, {}, names);
+        // It only takes names, and refuses to be told so.
+        const auto answer =
+            run_git(repository, {"check-ignore", "-z", "--stdin"}, 2s, {}, names, GitPaths::may_be_patterns);
         if (!answer || !answer->succeeded()) continue;
         for (const std::string_view name : split(answer->output.head, end))
             if (!name.empty()) ignored.emplace(name);

@@ -12,17 +12,19 @@
 namespace zizo {
 
 // Asks git about a folder that may come from anywhere: what the repository's own settings name is not run,
-// nothing is fetched, and nothing in it is written. Paths among the arguments are names, never patterns. Of
-// an answer the first 32 MB are kept.
+// nothing is fetched, and nothing in it is written. Of an answer the first 32 MB are kept.
+enum class GitPaths { are_names, may_be_patterns }; // among the arguments
 Result<FinishedProcess> run_git(const std::filesystem::path& folder, std::vector<std::string> arguments,
-                                Milliseconds limit, std::stop_token stop, std::string_view input = {});
+                                Milliseconds limit, std::stop_token stop, std::string_view input = {},
+                                GitPaths paths = GitPaths::are_names);
 
 // Fails when git was stopped, took too long or said more than is kept.
 Result<> check_whole_answer(const FinishedProcess& finished);
 
 // The whole answer, or else a sentence: git's own where it has one.
 Result<std::string> run_git_text(const std::filesystem::path& folder, std::vector<std::string> arguments,
-                                 Milliseconds limit, std::stop_token stop);
+                                 Milliseconds limit, std::stop_token stop,
+                                 GitPaths paths = GitPaths::are_names);
 
 // The folder with the repository in which something lies; empty: there is none.
 std::filesystem::path repository_around(const std::filesystem::path& path);

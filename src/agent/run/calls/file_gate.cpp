@@ -34,18 +34,8 @@ namespace zizo {
 namespace {
 
 using How = ChangedPath::How;
-using Words = std::vector<std::string>;
 
 constexpr std::uint64_t largest_text = 20 * 1024 * 1024;
-constexpr Milliseconds patience = 2s; // with git
-
-bool holds_files(const fs::path& folder) {
-    std::error_code unreadable;
-    for (fs::recursive_directory_iterator entry(folder, unreadable), end; !unreadable && entry != end;
-         entry.increment(unreadable))
-        if (!is_folder(*entry)) return true;
-    return bool(unreadable);
-}
 
 // A file of blanks or zeros.
 bool holds_nothing(std::string_view content) {
@@ -128,7 +118,6 @@ bool FileGate::came_along(const fs::path& file) const {
 std::optional<fs::path> FileGate::richer_document() const {
     for (const ChangedPath& changed : paths_) {
         if (changed.how != How::rewritten || call_.tool->ending.empty()) continue;
-        if (is_own(changed.path) && services_.known_files.knows_all(reader_, changed.path)) continue;
         if (const auto content = read_file(changed.path); content && !is_made_of_markdown(*content))
             return changed.path;
     }
@@ -203,9 +192,9 @@ std::string FileGate::what_much_is_deleted() const {
     for (const ChangedPath& changed : paths_) {
         if (changed.how != How::deleted || is_made_by_tools(changed.path.native()) || is_own(changed.path))
             continue;
-        if (is_folder(changed.path) && holds_files(changed.path))
+        if (is_folder(changed.path))
             folders.push_back(changed.path);
-        else if (!changed.is_named && !is_folder(changed.path))
+        else if (!changed.is_named)
             files.push_back(changed.path);
     }
     const std::string_view what = folders.empty() ? "several files at once" : "a whole folder tree by path";
@@ -219,9 +208,7 @@ bool FileGate::undoes_own_work(const PlainCommand& command) const {
     };
     if (!is_command_ || command.folder_is_unseen || std::ranges::any_of(command.arguments, is_unseen))
         return false;
-    return command.program == "rm"    ? deletes_only_its_own(command)
-           : command.program == "git" ? takes_back_only_its_own(command)
-                                      : is_about_own_services(command);
+    return command.program == "rm" ? deletes_only_its_own(command) : is_about_own_services(command);
 }
 
 // Also where nothing lies, unless the line itself first puts something of the user's there, or a way to it.
@@ -238,9 +225,8 @@ bool FileGate::deletes_only_its_own(const PlainCommand& removal) const {
            std::ranges::none_of(line_of(call_).runs().all(), leads_elsewhere) &&
            std::ranges::all_of(operands, [&](const std::string& operand) {
                const auto files = files_matching(path_in(removal.folder, operand), names_left);
-               return names_left > 0 && std::ranges::all_of(files, [&](const fs::path& file) {
-                          return is_own(file) || (is_folder(file) && !holds_files(file));
-                      });
+               return names_left > 0 &&
+                      std::ranges::all_of(files, [&](const fs::path& file) { return is_own(file); });
            });
 }
 
@@ -257,61 +243,13 @@ bool FileGate::is_about_own_services(const PlainCommand& command) const {
            });
 }
 
-// `git branch -D try`, where only the task has changed anything in the commits that no other branch has.
-bool FileGate::has_only_own_changes(const PlainCommand& git, const std::string& branch) const {
-    const fs::path repository = repository_around(git.folder / "");
-    const auto ask = [&](Words question) {
-        return run_git_text(repository, std::move(question), patience, {});
-    };
-    const std::string commits = ask({"rev-list", "--reverse", branch, "--not", "--exclude=" + branch,
-                                     "--branches", "--remotes", "--tags"})
-                                    .value_or("");
-    const std::string parting = commits.substr(0, commits.find('\n')) + "^";
-    const auto changed = ask({"diff", "--no-renames", "--name-only", "-z", parting, branch, "--"});
-    const auto tasks = services_.past_tasks.in_conversation_of(task_);
-    return changed && std::ranges::all_of(split(*changed, std::string_view("\0", 1)), [&](auto name) {
-               const fs::path file = repository / name;
-               if (name.empty() || services_.known_files.has_made(task_, file)) return true;
-               const auto before = ask({"show", fmt::format("{}:{}", parting, name)}),
-                          after = ask({"show", fmt::format("{}:{}", branch, name)});
-               return before && after &&
-                      services_.file_history.has_only_changes_of(tasks, file, *before, *after);
-           });
-}
-
-// `git restore FILE`, `git reset --hard`, where the task alone has changed that since it was as git has it.
-bool FileGate::takes_back_only_its_own(const PlainCommand& git) const {
-    const auto words = git.operands();
-    if (words.size() == 3 && words[0] == "worktree" && words[1] == "remove")
-        return is_own(path_in(git.folder, words[2]));
-    if (words.size() == 2 && words[0] == "branch") return has_only_own_changes(git, words[1]);
-    const bool takes_all = words == Words{"reset"} && git.has_switch("", "--hard"),
-               names_files = words.size() > 1 && is_listed(words[0], "restore checkout") &&
-                             !git.has_switch("f", "--force");
-    if (!takes_all && !names_files) return false;
-    Words question = {"status", "--porcelain", "-z", takes_all ? "--untracked-files=no" : "--"};
-    question.insert(question.end(), words.begin() + 1, words.end());
-    const auto changed = run_git_text(git.folder, std::move(question), patience, {});
-    if (!changed || changed->empty()) return false;
-    const auto tasks = services_.past_tasks.in_conversation_of(task_);
-    const fs::path repository = repository_around(git.folder / "");
-    return std::ranges::all_of(split(*changed, std::string_view("\0", 1)), [&](std::string_view line) {
-        if (line.empty() || line.starts_with(" D ")) return true; // it comes back
-        if (!line.starts_with(" M ")) return false;
-        const std::string name(line.substr(3));
-        const auto committed = run_git_text(repository, {"show", ":" + name}, patience, {});
-        return committed && services_.file_history.has_only_changes_of(tasks, repository / name, *committed);
-    });
-}
-
+// The user may have put his own beside it. Nobody watches what lies in a ".git" and its like.
 bool FileGate::is_own(const fs::path& path) const {
-    const auto is_made = [&](const fs::path& each) { return services_.known_files.has_made(task_, each); };
-    if (is_made(path)) return true;
-    constexpr std::size_t most = 1000;
-    const auto entries = is_folder(path) ? entries_below(path, most) : std::vector<fs::directory_entry>();
-    return entries.size() < most && std::ranges::any_of(entries, is_made) &&
-           std::ranges::all_of(entries,
-                               [&](const fs::path& each) { return is_folder(each) || is_made(each); });
+    const bool is_made = services_.known_files.has_made(task_, path);
+    if (!is_folder(path)) return is_made;
+    return std::ranges::all_of(entries_in(path), [&](const fs::path& entry) {
+        return is_made_anew(entry.filename().c_str()) ? is_made : is_own(entry);
+    });
 }
 
 // Of what is made anew, none is needed.
@@ -322,7 +260,8 @@ bool FileGate::copies_have_room() const {
     for (const ChangedPath& changed : paths_) {
         const bool is_sure = changed.how >= How::changed && changed.how != How::moved,
                    may_be_lost = is_full && changed.how == How::may_change && !is_folder(changed.path);
-        if ((!is_sure && !may_be_lost) || is_made_by_tools(changed.path.native()) || is_own(changed.path))
+        if ((!is_sure && !may_be_lost) || is_made_by_tools(changed.path.native()) ||
+            (changed.how != How::deleted && is_own(changed.path)))
             continue;
         const std::uint64_t size = size_of_all(changed.path);
         if (size <= room)
@@ -336,6 +275,7 @@ bool FileGate::copies_have_room() const {
 Result<> FileGate::keep_copies() {
     if (!does_more_than_look(call_) || call_.name == "job_write") return {}; // the job is watched already
     known_before_ = services_.known_files.all_known(reader_);
+    made_before_ = services_.known_files.all_made(task_);
     note_open_ends();
     auto named = paths_;
     // Its programs tell themselves what they change, but not what a service writes for them.
@@ -416,21 +356,29 @@ void FileGate::tell_joined_lines(Json& result) const {
 void FileGate::learn_from(const FileChanges& changes) const {
     KnownFiles& known = services_.known_files;
     const bool is_at_once = call_.tool->effect == Effect::files && !call_.tool->is_outside;
-    for (const fs::path& file : known_before_)
-        if (const fs::path now = changes.place_now(file);
-            is_at_once || now != file || changes.rewritten.contains(file.native()))
-            known.saw_all(reader_, now);
+    const auto learn = [&](const std::vector<fs::path>& files, auto note) {
+        for (const fs::path& file : files)
+            if (const fs::path now = changes.place_now(file);
+                is_at_once || now != file || changes.rewritten.contains(file.native()))
+                note(now);
+    };
+    learn(known_before_, [&](const fs::path& file) { known.saw_all(reader_, file); });
+    learn(made_before_, [&](const fs::path& file) { known.made(task_, file); });
     constexpr std::size_t most_learned = 2000; // of more, nobody writes one by hand
-    std::set<std::string, std::less<>> made(changes.made.rbegin(), changes.made.rend()); // in order
+    std::set<std::string> made(changes.made.begin(), changes.made.end());
     for (const ChangedPath& changed : paths_changed_by(call_)) // also where nobody keeps anything
         if (changed.how == How::created && name_is_taken(changed.path)) made.insert(changed.path);
+    for (const auto& [from, to] : changes.moved)
+        made.erase(to);
+    for (const FileChange& change : changes.files)
+        if (change.was_written_by_others) made.erase(change.place());
     for (const std::string& path : made) {
-        if (!made.contains(std::string_view(path).substr(0, path.rfind('/')))) known.made(task_, path);
+        known.made(task_, path);
         if (made.size() <= most_learned && !is_folder(path)) known.saw_all(reader_, path);
     }
-    for (const auto& [from, to] : changes.moved)
-        if (!known.has_made(task_, from)) known.holds_users(task_, to);
-    known.call_ended(task_);
+    // A branch that is checked out in a clone of the task's is its own, too.
+    for (const fs::path& path : changes.made_by_git)
+        if (known.has_made(task_, repository_around(path))) known.made(task_, path);
 }
 
 // `cat` and its like show a file as well as read_file does.

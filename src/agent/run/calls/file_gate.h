@@ -21,8 +21,8 @@ public:
     // What speaks against the call: a reason to ask the user, or a failure when it must not be carried out.
     // Where that is `told_apart`, it is for refuse() to say why.
     Result<std::string> objection() const;
-    // Whether one of the line's commands deletes only what the task has made, takes back its own changes, or
-    // turns on a service that it was let write.
+    // Whether one of the line's commands deletes only what the task has made, or turns on a service that it
+    // was let write.
     bool undoes_own_work(const PlainCommand& command) const;
     // No user's or rule's no: the model gets what it needs for its next step.
     std::optional<ToolOutcome> refuse() const;
@@ -38,10 +38,9 @@ private:
     std::optional<std::pair<fs::path, std::string>> file_open_elsewhere() const; // and what shows it
     ToolOutcome show_unseen(const fs::path& file) const;
     std::string what_much_is_deleted() const;
-    bool is_own(const fs::path& path) const; // this task has made it, or all that lies in it
+    // This task has made it, or each file in it, and nobody has written there since.
+    bool is_own(const fs::path& path) const;
     bool deletes_only_its_own(const PlainCommand& removal) const;
-    bool takes_back_only_its_own(const PlainCommand& git) const;
-    bool has_only_own_changes(const PlainCommand& git, const std::string& branch) const;
     bool is_about_own_services(const PlainCommand& command) const;
     bool copies_have_room() const;
     void note_open_ends();
@@ -57,6 +56,7 @@ private:
     const bool is_command_;
     std::vector<ChangedPath> paths_;
     std::vector<fs::path> known_before_;        // to the run, all of them as they were
+    std::vector<fs::path> made_before_;         // by the task, as it had left them
     std::map<fs::path, std::string> open_ends_; // texts that end without a line break
     FileHistory::Kept kept_;
 };

@@ -337,7 +337,7 @@ CommandVerdict risky_command_reason(bool unrestricted, const ReadLine& command, 
             });
         return rule.reason == takes_back &&
                are_harmless("git", text.line, read,
-                            [&](const PlainCommand& git) { return is_own(git) || !discards_work(git); });
+                            [&](const PlainCommand& git) { return !discards_work(git); });
     };
     auto reason = reason_to_refuse(text.commands);
     if (!reason)

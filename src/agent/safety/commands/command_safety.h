@@ -20,7 +20,7 @@ struct CommandVerdict {
     std::string advice{}; // with what it should do then
 };
 
-// Whether a command deletes, takes back or turns on no more than what the same task has made. Nobody is asked
+// Whether a command deletes or turns on no more than what the same task has made. Nobody is asked
 // about that.
 using UndoesOwnWork = std::function<bool(const PlainCommand&)>;
 

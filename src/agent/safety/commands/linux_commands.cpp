@@ -313,15 +313,16 @@ constexpr Rule risky[] = {
     {deletes_a_tree, "mv", "", "", "", moves_away_what_is_kept},
     {deletes_a_tree, "rsync", "", "--del…", "-n --dry-run", mirrors_over_folder},
     {"force-pushing rewrites shared history", "git", "push", "-f --force --mirror +…"},
-    {takes_back, "git", "rm", "-f --force", "--cached", takes_uncommitted_work},
-    {takes_back, "git", "worktree", "remove & -f --force", "", takes_work_from_worktree},
+    {takes_back, "git", "rm", "-f --force", "--cached"},
+    {takes_back, "git", "worktree", "remove & -f --force"},
     {takes_back, "git", "clean", "-f --force", "-n --dry-run"},
-    {takes_back, "git", "reset", "--hard --merge", "", takes_all_uncommitted_work},
+    {takes_back, "git", "reset", "--hard --merge"},
     {takes_back, "git", "submodule", "update deinit & -f --force"},
     {takes_back, "git", "restore", "", "-S --staged", takes_uncommitted_work},
     {takes_back, "git", "restore", "-W --worktree", "", takes_uncommitted_work},
-    {takes_back, "git", "stash", "drop clear", "", takes_stashed_work},
-    {takes_back, "git", "switch checkout", "-f --force --discard-changes", "", takes_all_uncommitted_work},
+    {takes_back, "git", "stash", "drop clear"},
+    {takes_back, "git", "branch", "-D -f --force"},
+    {takes_back, "git", "switch checkout", "-f --force --discard-changes"},
     {takes_back, "git", "checkout", "", "", takes_work_from_files},
     {takes_back, "git", "checkout-index read-tree", "-f -u --force --reset"},
     {takes_back, "git", "show cat-file", "", "", empties_a_file},
@@ -456,7 +457,6 @@ bool can_be_made_anew(const std::vector<fs::path>& paths, const fs::path& folder
 }
 
 bool deletes_only_build_output(const PlainCommand& removal) {
-    if (removal.operands() == std::vector<std::string>{std::string(new_folder)}) return true;
     int names_left = 20'000;
     std::vector<fs::path> paths;
     for (const std::string& operand : removal.operands()) {
@@ -482,8 +482,7 @@ std::optional<std::string_view> destructive_on_linux(const CommandLine& line) {
 std::optional<std::string_view> risky_on_linux(const CommandLine& line) {
     if (line.runs_downloaded_code) return "running code downloaded from the internet";
     if (line.runs_unseen_code) return unseen;
-    const auto reason = first_reason(line, risky);
-    return !reason && drops_commits(line) ? "deleting commits that are nowhere else" : reason;
+    return first_reason(line, risky);
 }
 
 } // namespace zizo
