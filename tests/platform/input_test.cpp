@@ -126,6 +126,26 @@ TEST(Typing, comes_before_what_the_user_types_while_his_keys_are_held) {
     }
 }
 
+TEST(Typing, brings_letters_that_the_keyboard_lacks_while_the_users_keys_are_held) {
+    AccessibleDesktop desktop;
+    TestFolder folder;
+    const OrderForm form(folder);
+    auto activity = desktop_user_activity();
+    auto input = desktop_input(*activity);
+    std::string text;
+    for (const char* layout : {"de", "us"}) {
+        ASSERT_TRUE(run_process({{"setxkbmap", layout}})->succeeded());
+        for (const std::string_view part : {"käthe@web.de – 20 €", "€ é", "«Привет, 你好»"}) {
+            TestKeyboard(TestKeyboard::User::here).press({XKB_KEY_x});
+            const auto held = input->hold_users_keys();
+            ASSERT_TRUE(input->press(std::array{*key_named("ctrl"), *key_named("end")}, form.window()));
+            ASSERT_TRUE(input->type_text(part, {}, form.window()));
+            text += "x" + std::string(part);
+        }
+        EXPECT_TRUE(form.comes_to_hold("notes=" + text)) << layout << ": " << form.content();
+    }
+}
+
 TEST(Typing, holds_no_users_key_for_long) {
     AccessibleDesktop desktop;
     TestFolder folder;

@@ -373,7 +373,8 @@ private:
         if (!std::ranges::all_of(keys, code_of)) {
             KeyWatch().wait_until_keys_are_read(time_to_read, longest_hold);
             for (const Key key : keys)
-                if (code_of(key) == 0) layout_.add_for_shortcuts(xkb_keysym_to_lower(key.symbol));
+                if (code_of(key) == 0)
+                    change_layout([&] { layout_.add_for_shortcuts(xkb_keysym_to_lower(key.symbol)); });
         }
         if (!std::ranges::all_of(keys, code_of)) return fail("The keyboard layout has no room for this key.");
         const auto needs_shift = [&](Key key) {
@@ -512,18 +513,32 @@ private:
             std::vector<xcb_keysym_t> missing;
             for (const xcb_keysym_t symbol : symbols)
                 if (!has_key(symbol) && std::ranges::count(missing, symbol) == 0) missing.push_back(symbol);
-            return layout_.add(missing) > 0;
+            std::size_t added = 0;
+            if (!missing.empty()) change_layout([&] { added = layout_.add(missing); });
+            return added > 0;
         };
         bool changed = add_missing();
         // More different characters than there are keys for them: the keys are used a second time.
         if (!has_key(symbols.front())) {
             TRY(catch_up(time_to_read));
-            layout_.take_back();
+            take_layout_back();
             changed = add_missing();
         }
         if (!has_key(symbols.front())) return fail("the keyboard layout had no more room");
         if (changed) TRY(catch_up(0ms)); // a browser loses the key that comes along with the news
         return std::size_t(std::ranges::find_if_not(symbols, has_key) - symbols.begin());
+    }
+
+    // Programs hear of no change while our keyboard is held, and can read none until others are heard again.
+    void change_layout(const std::function<void()>& change) {
+        if (held_keys_) passage_.emplace(*held_keys_);
+        change();
+        passage_.reset();
+        xcb_flush(x_);
+    }
+
+    void take_layout_back() {
+        change_layout([&] { layout_.take_back(); });
     }
 
     // Returns how many it has typed.
@@ -684,11 +699,11 @@ private:
         while (typed_.wait(lock, stop, [&] { return layout_.extended(); }) && !ending()) {
             const auto read_by_all = last_typed_ + layout_kept;
             typed_.wait_until(lock, stop, read_by_all, ending);
-            if (system_clock().steady_now() >= last_typed_ + layout_kept) layout_.take_back();
+            if (system_clock().steady_now() >= last_typed_ + layout_kept) take_layout_back();
         }
         if (!layout_.extended()) return;
         system_clock().sleep(time_to_read);
-        layout_.take_back();
+        take_layout_back();
     }
 
     UserActivity& activity_;
