@@ -24,8 +24,8 @@ std::string decimal_sign() {
 } // namespace
 
 std::optional<std::string> note_on_decimals(std::string_view text) {
-    static const RegularExpression number_with_point(R"((?<!\S)-?[0-9]+\.[0-9]+(?!\S))");
-    const auto number = number_with_point.find(text);
+    static const RegularExpression cell_with_point(R"((?<![^\t\n])-?[0-9]+\.[0-9]+(?![^\t\n]))");
+    const auto number = cell_with_point.find(text);
     const std::string sign = number ? decimal_sign() : ".";
     if (sign == ".") return std::nullopt;
     const std::string as_entered(*number->groups[0]);

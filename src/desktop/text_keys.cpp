@@ -88,10 +88,9 @@ KnownPrograms known_program(std::string_view program) {
 }
 
 const TextKeys* keys_by_name(const DesktopWindow& window) {
-    const std::string class_name = lower_case(window.class_name);
-    if (class_name == "libreoffice-calc") return &sheet;
+    if (is_calc(window)) return &sheet;
     const TextKeys* keys = known_program(window.program).keys;
-    return !keys && class_name.contains("term") ? &any_terminal : keys;
+    return !keys && lower_case(window.class_name).contains("term") ? &any_terminal : keys;
 }
 
 // Browsers and mail programs, and Tk, whose programs are forms that tell nothing to screen readers.
@@ -130,6 +129,8 @@ std::string_view word_for(AppKind kind) {
 }
 
 AppKind app_kind_for_exe(std::string_view program) { return known_program(program).kind; }
+
+bool is_calc(const DesktopWindow& window) { return lower_case(window.class_name) == "libreoffice-calc"; }
 
 Pace pace_in(const DesktopWindow& window, const AskControl& ask) {
     // In one for files a list has the keyboard, and the first letter opens the field.

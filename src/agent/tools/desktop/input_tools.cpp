@@ -90,16 +90,12 @@ Addressee addressee_in(const AgentDesktop::Focus& focus, const ToolCallContext& 
     return context.desktop.launcher_may_be_open ? Addressee() : Addressee(focus.window.id, true);
 }
 
-bool is_spreadsheet(const DesktopWindow& window) {
-    return app_kind_for_exe(window.program) == AppKind::office && window.title.contains("Calc");
-}
-
 // How to paste rows it asks by a form, which people confirm as it is. Whether filled cells may go, it asks
 // without one, and a terminal asks whether its lines may run.
 bool confirm_rows(const AgentDesktop& desktop, const DesktopWindow& window, const std::stop_token& stop) {
     const WindowId dialog = desktop.windows.foreground();
     const Accessibility::Question any_field{.types = field_types, .hidden_too = false, .enough = 1};
-    if (!is_spreadsheet(window) ||
+    if (!is_calc(window) ||
         desktop.accessibility.descendants(dialog, any_field, stop)
             .value_or(std::vector<AccessibleNode>())
             .empty() ||
@@ -212,8 +208,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     if (formatted)
         data["formatted"] =
             "Markdown was converted to plain text for this app (pass format=\"raw\" to type it verbatim).";
-    if (const auto note = is_spreadsheet(window) ? note_on_decimals(text) : std::nullopt)
-        data["numbers"] = *note;
+    if (const auto note = is_calc(window) ? note_on_decimals(text) : std::nullopt) data["numbers"] = *note;
     if (app != AppKind::terminal && app != AppKind::other) verify(desktop, text, context.stop, data);
     return ToolOutcome{.text = fmt::format("typed {} chars via {}", count, *how), .data = std::move(data)};
 }
