@@ -75,6 +75,24 @@ TEST_F(AGlobalShortcut, FollowsTheKeyboardLayout) {
     }));
 }
 
+// On a German keyboard that is the key right of the 0.
+TEST_F(AGlobalShortcut, MayBePressedWithTheAltGrThatItsSignNeeds) {
+    constexpr xcb_keycode_t sharp_s = 20;
+    ASSERT_TRUE(run_process({.arguments = {"setxkbmap", "de"}}));
+    const auto held = grab({.control = true, .shift = true, .key = "\\"}), letter = grab(control_shift_q);
+    for (const bool with_alt_gr : {true, false}) {
+        keys.down(XKB_KEY_Control_L);
+        keys.down(XKB_KEY_Shift_L);
+        if (with_alt_gr) keys.down(XKB_KEY_ISO_Level3_Shift);
+        keys.press_key(sharp_s);
+        if (with_alt_gr) keys.press({XKB_KEY_q});
+        if (with_alt_gr) keys.up(XKB_KEY_ISO_Level3_Shift);
+        keys.up(XKB_KEY_Shift_L);
+        keys.up(XKB_KEY_Control_L);
+        EXPECT_TRUE(eventually([&] { return presses == (with_alt_gr ? 1 : 2); })) << presses;
+    }
+}
+
 // Where nobody has a Latin letter, the key that has it elsewhere.
 TEST_F(AGlobalShortcut, IsThereUnderALayoutWithoutLatinLetters) {
     constexpr xcb_keycode_t g = 42;

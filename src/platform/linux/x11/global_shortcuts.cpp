@@ -24,28 +24,36 @@ namespace zizo {
 namespace {
 
 // So they are on every desktop of today.
-constexpr std::uint16_t alt = XCB_MOD_MASK_1, num_lock = XCB_MOD_MASK_2, super = XCB_MOD_MASK_4;
+constexpr std::uint16_t alt = XCB_MOD_MASK_1, num_lock = XCB_MOD_MASK_2, super = XCB_MOD_MASK_4,
+                        alt_gr = XCB_MOD_MASK_5;
 // Caps Lock and Num Lock are modifiers like any other to the server, but not to the user.
-constexpr std::uint16_t any_lock = XCB_MOD_MASK_LOCK | num_lock;
-constexpr std::uint16_t all_locks[] = {0, XCB_MOD_MASK_LOCK, num_lock, any_lock};
+constexpr std::uint16_t all_locks[] = {0, XCB_MOD_MASK_LOCK, num_lock, XCB_MOD_MASK_LOCK | num_lock};
 
 std::uint16_t modifiers_of(const KeyCombination& combination) {
     return (combination.control ? XCB_MOD_MASK_CONTROL : 0) | (combination.shift ? XCB_MOD_MASK_SHIFT : 0) |
            (combination.alt ? alt : 0) | (combination.super ? super : 0);
 }
 
-// On the keyboard as it is laid out now; 0 when there is no such key. A key that gives the symbol by itself
-// goes before one that needs a modifier for it. Where nobody has Latin letters, they are where their keys are
-// elsewhere.
-xcb_keycode_t code_of(xcb_connection_t* connection, std::string_view key) {
+struct Place {
+    xcb_keycode_t code = 0; // there is no such key
+    bool needs_alt_gr = false;
+    bool operator==(const Place&) const = default;
+};
+
+// On the keyboard as it is laid out now. A key that gives the symbol by itself goes before one that needs a
+// modifier for it. Where nobody has Latin letters, they are where their keys are elsewhere.
+Place place_of(xcb_connection_t* connection, std::string_view key) {
     const std::unique_ptr<xcb_key_symbols_t, decltype(&xcb_key_symbols_free)> symbols(
         xcb_key_symbols_alloc(connection), &xcb_key_symbols_free);
     const xcb_keysym_t symbol = xkb_keysym_to_lower(key_named(key).value_or(Key()).symbol);
     const Reply<xcb_keycode_t> codes(xcb_key_symbols_get_keycode(symbols.get(), symbol));
-    if (!codes) return usual_key(symbol);
+    if (!codes) return {usual_key(symbol)};
+    const auto gives = [&](xcb_keycode_t code, int level) {
+        return xcb_key_symbols_get_keysym(symbols.get(), code, level) == symbol;
+    };
     for (const xcb_keycode_t* code = codes.get(); *code; ++code)
-        if (xcb_key_symbols_get_keysym(symbols.get(), *code, 0) == symbol) return *code;
-    return *codes;
+        if (gives(*code, 0)) return {*code};
+    return {*codes, !gives(*codes, 1)};
 }
 
 struct Grab {
@@ -53,7 +61,18 @@ struct Grab {
     std::function<void()> pressed;
     std::function<bool()> is_ours; // may be empty
     std::uint16_t modifiers = 0;
-    xcb_keycode_t code = 0;
+    Place place;
+
+    // What may be held when its key is pressed. AltGr stands for no modifier where the sign needs it, and may
+    // be left out.
+    std::vector<std::uint16_t> states() const {
+        std::vector<std::uint16_t> states;
+        for (const std::uint16_t locks : all_locks) {
+            states.push_back(modifiers | locks);
+            if (place.needs_alt_gr) states.push_back(modifiers | locks | alt_gr);
+        }
+        return states;
+    }
 };
 
 class Desktop {
@@ -126,13 +145,12 @@ private:
     }
 
     Result<> take(Grab& grab) {
-        grab.code = code_of(connection_, grab.combination.key);
-        if (!grab.code) return fail("This keyboard has no such key.");
+        grab.place = place_of(connection_, grab.combination.key);
+        if (!grab.place.code) return fail("This keyboard has no such key.");
         std::vector<xcb_void_cookie_t> asked;
-        for (const std::uint16_t locks : all_locks) {
-            asked.push_back(xcb_grab_key_checked(connection_, false, connection_.root(),
-                                                 grab.modifiers | locks, grab.code, XCB_GRAB_MODE_ASYNC,
-                                                 XCB_GRAB_MODE_ASYNC));
+        for (const std::uint16_t state : grab.states()) {
+            asked.push_back(xcb_grab_key_checked(connection_, false, connection_.root(), state,
+                                                 grab.place.code, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC));
         }
         bool taken = false;
         for (const auto cookie : asked) {
@@ -150,10 +168,10 @@ private:
 
     // When this returns, another program can have it.
     void give_back(const Grab& grab) {
-        if (!grab.code) return; // 0 would mean every key
+        if (!grab.place.code) return; // 0 would mean every key
         xcb_void_cookie_t last{};
-        for (const std::uint16_t locks : all_locks)
-            last = xcb_ungrab_key_checked(connection_, grab.code, connection_.root(), grab.modifiers | locks);
+        for (const std::uint16_t state : grab.states())
+            last = xcb_ungrab_key_checked(connection_, grab.place.code, connection_.root(), state);
         Reply<xcb_generic_error_t>(xcb_request_check(connection_, last));
     }
 
@@ -213,15 +231,15 @@ private:
 
     void answer(const Grab& grab) {
         const auto pressed = grab.pressed; // it may give the grab back
-        if (held_keys_.insert(grab.code).second) pressed();
+        if (held_keys_.insert(grab.place.code).second) pressed();
     }
 
     // With calls_ held it stays.
     const Grab* find(xcb_keycode_t code, std::uint16_t state) {
         const std::lock_guard held(lock_);
-        const std::uint16_t modifiers = state & 0xff & ~any_lock;
-        const auto grab = std::ranges::find_if(
-            grabs_, [&](const Grab& each) { return each.code == code && each.modifiers == modifiers; });
+        const auto grab = std::ranges::find_if(grabs_, [&](const Grab& each) {
+            return each.place.code == code && std::ranges::count(each.states(), state & 0xff) > 0;
+        });
         return grab == grabs_.end() ? nullptr : &*grab;
     }
 
@@ -232,10 +250,10 @@ private:
         const std::lock_guard held(lock_);
         std::vector<Grab*> moved;
         for (Grab& grab : grabs_)
-            if (grab.code != code_of(connection_, grab.combination.key)) moved.push_back(&grab);
+            if (grab.place != place_of(connection_, grab.combination.key)) moved.push_back(&grab);
         for (const Grab* grab : moved) {
             give_back(*grab);
-            held_keys_.erase(grab->code);
+            held_keys_.erase(grab->place.code);
         }
         for (Grab* grab : moved)
             take_again(*grab);
