@@ -4,6 +4,7 @@
 #include "agent/safety/commands/linux_commands.h"
 #include "agent/safety/commands/programs.h"
 #include "agent/safety/commands/unpacking.h"
+#include "agent/safety/guard_rules.h"
 #include "agent/state/paths.h"
 #include "base/file_names.h"
 #include "base/folder_entries.h"
@@ -168,9 +169,16 @@ private:
     }
 
     void add_deletion(const PlainCommand& command, bool takes_folders) {
-        for (const std::string& operand : command.operands())
+        for (const std::string& operand : command.operands()) {
             for (const auto& [path, is_named] : meanings_of(command, operand))
                 if (takes_folders || !leads_to_folder(path)) add(path, How::deleted, is_named);
+            // What the line itself has moved there goes with it.
+            const fs::path place = path_in(command.folder, operand);
+            for (const auto& [target, file] : moved_)
+                if (path_within_dir(target, place) ||
+                    glob_match(place.native(), (target / file.filename()).native()))
+                    add(file, How::deleted, false);
+        }
     }
 
     void add_transfer(const PlainCommand& command, const Transfer& transfer) {
@@ -180,9 +188,11 @@ private:
             for (const auto& [found, is_named] : meanings_of(command, word)) {
                 const fs::path file = found.has_filename() || takes_content ? found : found.parent_path();
                 if (command.program == "mv") add(file, How::moved, is_named);
-                if (!transfer.replaces) continue;
-                for (const auto& [target, is_named] : targets)
+                for (const auto& [target, is_named] : targets) {
+                    if (command.program == "mv") moved_.emplace_back(target, file);
+                    if (!transfer.replaces) continue;
                     add_replaced(file, leads_to_folder(target) ? target / file.filename() : target, is_named);
+                }
             }
         }
     }
@@ -327,6 +337,7 @@ private:
     int names_left_ = 20'000;
     const PlainCommand* search_ = nullptr;                               // the last `find` in it
     std::map<std::string, std::vector<std::string>, std::less<>> loops_; // what they go through
+    std::vector<std::pair<fs::path, fs::path>> moved_;                   // where to, and the file
     std::map<fs::path, Found> found_;
 };
 

@@ -211,17 +211,17 @@ bool FileGate::undoes_own_work(const PlainCommand& command) const {
     return command.program == "rm" ? deletes_only_its_own(command) : is_about_own_services(command);
 }
 
-// Also where nothing lies, unless the line itself first puts something of the user's there, or a way to it.
+// Also where nothing lies yet, unless the line itself puts something of the user's there, or a way to it.
 bool FileGate::deletes_only_its_own(const PlainCommand& removal) const {
     int names_left = 20'000;
-    const auto is_moved = [&](const ChangedPath& changed) {
-        return changed.how == How::moved && !is_own(changed.path);
+    const auto is_lost = [&](const ChangedPath& changed) {
+        return changed.how == How::deleted && !is_own(changed.path);
     };
     const auto leads_elsewhere = [](const PlainCommand& command) {
         return is_listed(command.program, "ln mount");
     };
     const auto operands = removal.operands();
-    return !operands.empty() && std::ranges::none_of(paths_changed_by(call_), is_moved) &&
+    return !operands.empty() && std::ranges::none_of(paths_changed_by(call_), is_lost) &&
            std::ranges::none_of(line_of(call_).runs().all(), leads_elsewhere) &&
            std::ranges::all_of(operands, [&](const std::string& operand) {
                const auto files = files_matching(path_in(removal.folder, operand), names_left);
