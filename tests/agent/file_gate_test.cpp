@@ -1004,6 +1004,34 @@ TEST_F(FilesOfTheUser, ChangeInTheCellThatIsMeant) {
                                HasSubstr(R"(r="B2" s="3" t="inlineStr"><is><t>no</t>)")));
 }
 
+TEST_F(FilesOfTheUser, HaveTimesThatAreChangedAsTheyAreShown) {
+    put("hours.xlsx", "");
+    put("hours.ods", "");
+    const std::string make =
+        "import zipfile; z = zipfile.ZipFile('hours.xlsx', 'w'); "
+        "z.writestr('xl/styles.xml', '<cellXfs><xf numFmtId=\"0\"/><xf numFmtId=\"20\"/></cellXfs>'); "
+        "z.writestr('xl/worksheets/sheet1.xml', '<row><c r=\"A1\"><v>0.5</v></c>"
+        "<c r=\"B1\" s=\"1\"><v>0.500001</v></c></row>'); z.close(); "
+        "z = zipfile.ZipFile('hours.ods', 'w'); "
+        "z.writestr('mimetype', 'application/vnd.oasis.opendocument.spreadsheet'); "
+        "z.writestr('content.xml', '<table:table table:name=\"S\"><table:table-row>"
+        "<table:table-cell office:value-type=\"float\" office:value=\"0.5\"/><table:table-cell "
+        "office:value-type=\"time\" office:time-value=\"PT12H00M00S\"/></table:table-row></table:table>')";
+    ASSERT_TRUE(run_process({{"python3", "-c", make}, folder}).value().succeeded());
+    for (const auto& [file, changed] : std::vector<std::pair<std::string, std::string>>{
+             {"hours.xlsx", R"(<v>0.5</v></c><c r="B1" s="1"><v>0.75</v>)"},
+             {"hours.ods", R"(office:value="0.5"/><table:table-cell office:value-type="time" )"
+                           R"(office:time-value="PT18H00M00S"><text:p>18:00</text:p>)"}}) {
+        std::string command = how_to_change_words(folder / file);
+        command.erase(0, command.find("python3"));
+        command = replace_all(command, "OLD WORDS", "12:00:00");
+        EXPECT_THAT(run(replace_all(command, "NEW WORDS", "18")).data.value("stderr", ""),
+                    HasSubstr("a time as 07:30"));
+        run(replace_all(command, "NEW WORDS", "18:00"));
+        EXPECT_THAT(run("unzip -p " + file).data.value("stdout", ""), HasSubstr(changed));
+    }
+}
+
 // Programs that add a row count the columns there.
 TEST_F(FilesOfTheUser, HaveTablesThatOtherProgramsCanGoOnWith) {
     call("create_document",

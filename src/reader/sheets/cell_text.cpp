@@ -59,6 +59,13 @@ std::string day_text(std::chrono::year_month_day date) {
     return text;
 }
 
+// "07:30:00", and "152:30:00" for what goes on beyond a day.
+std::string clock_text(double days) {
+    const auto seconds = std::llround(std::abs(days) * 86'400);
+    return fmt::format("{}{:02}:{:02}:{:02}", days < 0 && seconds > 0 ? "-" : "", seconds / 3600,
+                       seconds / 60 % 60, seconds % 60);
+}
+
 std::string date_text(const DateSerial& serial) {
     using namespace std::chrono;
     constexpr double milliseconds_a_day = 86'400'000, latest = 3'000'000; // days: beyond the year 9999
@@ -66,19 +73,19 @@ std::string date_text(const DateSerial& serial) {
     constexpr int days_1900_to_1904 = 1462,
                   first_day_after_the_missing_one = 60; // 1900 counts as a leap year
 
+    if (!(std::abs(serial.days) < latest)) return shortest_text(serial.days);
+    const bool is_time_alone = serial.days == 0 ? serial.shows_time : serial.days > 0 && serial.days < 1;
+    if (serial.is_duration || is_time_alone) return clock_text(serial.days);
     double days = serial.days + (serial.since_1904 ? days_1900_to_1904 : 0);
     if (days < first_day_after_the_missing_one) days += 1;
-    if (serial.is_duration || !(std::abs(days) < latest)) return shortest_text(serial.days);
 
     const auto time = first_day + milliseconds(std::llround(days * milliseconds_a_day));
     const auto day = floor<std::chrono::days>(time);
     const year_month_day date(day);
     if (date.year() < year(0) || date.year() > year(9999)) return shortest_text(serial.days);
-    const hh_mm_ss clock(time - day);
     if (time == day) return day_text(date);
-    if (day == first_day)
-        return fmt::format("{:02}:{:02}:{:02}", clock.hours().count(), clock.minutes().count(),
-                           clock.seconds().count());
+    if (day == first_day) return clock_text(days);
+    const hh_mm_ss clock(time - day);
     return fmt::format("{} {:02}:{:02}", day_text(date), clock.hours().count(), clock.minutes().count());
 }
 
@@ -155,7 +162,7 @@ void CellStyles::add_style(std::uint32_t format_id) { styles_.push_back(format_i
 CellValue CellStyles::number(double value, std::uint32_t style) const {
     const Kind found = kind(style);
     if (found == Kind::number) return value;
-    return DateSerial{value, found == Kind::duration, since_1904_};
+    return DateSerial{value, found == Kind::duration, since_1904_, found == Kind::time};
 }
 
 CellStyles::Kind CellStyles::kind(std::uint32_t style) const {
@@ -169,9 +176,7 @@ CellStyles::Kind CellStyles::kind(std::uint32_t style) const {
 
 // A pattern of a date has letters for its parts; [h], [m] and [s] count on beyond a day.
 CellStyles::Kind CellStyles::kind_of_pattern(std::string_view pattern) {
-    const auto is_part = [](char c) {
-        return std::string_view("dmyhsDMYHS").find(c) != std::string_view::npos;
-    };
+    Kind found = Kind::number;
     for (std::size_t at = 0; at < pattern.size(); ++at) {
         const char c = pattern[at];
         if (c == ';') break; // what follows is for negative numbers
@@ -187,18 +192,20 @@ CellStyles::Kind CellStyles::kind_of_pattern(std::string_view pattern) {
                                      inner.find_first_not_of(inner[0]) == std::string_view::npos;
             if (c == '[' && counts_time) return Kind::duration;
             at = end;
-        } else if (is_part(c) || is_year_of_an_emperor(pattern.substr(at))) {
-            return Kind::date;
+        } else if (std::string_view("hsHS").contains(c)) {
+            return Kind::time;
+        } else if (std::string_view("dmyDMY").contains(c) || is_year_of_an_emperor(pattern.substr(at))) {
+            found = Kind::date;
         }
     }
-    return Kind::number;
+    return found;
 }
 
 // Those that every program knows without a pattern in the file.
 CellStyles::Kind CellStyles::kind_of_known_format(std::uint32_t id) {
     if (id == 46) return Kind::duration;
-    const bool is_date =
-        (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || id == 45 || id == 47 || (id >= 50 && id <= 58);
+    if ((id >= 18 && id <= 22) || id == 32 || id == 33 || id == 45 || id == 47) return Kind::time;
+    const bool is_date = (id >= 14 && id <= 17) || (id >= 27 && id <= 36) || (id >= 50 && id <= 58);
     return is_date ? Kind::date : Kind::number;
 }
 

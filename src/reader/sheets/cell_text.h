@@ -16,6 +16,7 @@ struct DateSerial {
     double days = 0;
     bool is_duration = false;
     bool since_1904 = false; // else since 1900
+    bool shows_time = false; // by its format, beside the day or alone
 };
 
 using CellValue =
@@ -36,7 +37,7 @@ public:
     CellValue number(double value, std::uint32_t style) const;
 
 private:
-    enum class Kind : std::uint8_t { number, date, duration };
+    enum class Kind : std::uint8_t { number, date, time, duration }; // a time may have its day before it
     static Kind kind_of_pattern(std::string_view pattern);
     static Kind kind_of_known_format(std::uint32_t id);
     Kind kind(std::uint32_t style) const;

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdio>
 #include <optional>
 
 namespace zizo {
@@ -22,7 +23,7 @@ std::uint32_t repeated(const XmlEvent& event, std::string_view attribute) {
 struct CellStart {
     std::uint32_t columns = 1; // that are all like this one
     std::optional<std::string_view> value{};
-    bool is_number = false;
+    bool is_number = false, is_time = false;
 };
 
 // What a cell says as an attribute. Its paragraphs show the same in the writer's language.
@@ -45,6 +46,7 @@ CellStart read_cell_start(const XmlEvent& event) {
         } else if (std::ranges::find(values, attributes.name) != std::end(values)) {
             start.value = attributes.value;
             start.is_number = false;
+            start.is_time = attributes.name != "office:string-value";
         }
     }
     if (is_error) start.value.reset();
@@ -56,6 +58,20 @@ std::string number_text(std::string_view text) {
     double number = 0;
     const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
     return read.ec == std::errc() ? sheet_cell_to_text(number) : std::string(text);
+}
+
+// "PT07H30M00S", or "1899-12-30T07:30:00" where the cell shows a day, too: a time alone has the day from
+// which the workbook counts.
+std::string time_text(const std::string& written, std::string_view first_day) {
+    const bool is_negative = written.starts_with('-');
+    const char* const time =
+        written.c_str() + (written.starts_with(first_day) ? first_day.size() : is_negative);
+    double hours = 0, minutes = 0, seconds = 0;
+    if (std::sscanf(time, "PT%lfH%lfM%lfS", &hours, &minutes, &seconds) != 3 &&
+        std::sscanf(time, "T%lf:%lf:%lf", &hours, &minutes, &seconds) != 3)
+        return written;
+    const double days = (hours + minutes / 60 + seconds / 3600) / 24;
+    return sheet_cell_to_text(DateSerial{.days = is_negative ? -days : days, .is_duration = true});
 }
 
 // "#DIV/0!" in any language, but not the "###" of a narrow column or the "#0" of a format.
@@ -111,6 +127,8 @@ public:
             }
             if (event.kind == XmlEvent::Kind::start && event.name == "table:tracked-changes")
                 reader_.skip_element();
+            if (event.opens("table:null-date"))
+                first_day_ = xml_attr_value(event, "table:date-value").value_or(first_day_);
             if (!event.opens("table:table")) continue;
             name = to_valid_utf8(xml_attr_value(event, "table:name").value_or(""));
             is_empty_ = event.kind == XmlEvent::Kind::empty;
@@ -161,6 +179,7 @@ private:
     std::optional<std::string> read_value(const XmlEvent& cell, const CellStart& start) {
         std::optional<std::string> text;
         if (start.value) text = start.is_number ? number_text(*start.value) : xml_resolved(*start.value);
+        if (start.is_time && text) text = time_text(*text, first_day_);
         if (cell.kind == XmlEvent::Kind::empty) return text;
         if (start.is_number && text == "0") { // which Excel also says of an error
             const std::string shown = read_paragraphs();
@@ -206,6 +225,7 @@ private:
     PartStream part_;
     XmlReader reader_;
     bool is_empty_ = false;
+    std::string first_day_ = "1899-12-30";
 };
 
 class OdsWorkbook : public Workbook {

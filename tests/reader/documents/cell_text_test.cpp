@@ -56,21 +56,38 @@ TEST(ACell, ShowsItsDate) {
              {{61}, "1900-03-01"},
              {{60}, "1900-02-28"},
              {{59}, "1900-02-28"},
-             {{0.5}, "1899-12-31 12:00"},
+             {{0.3125}, "07:30:00"},
+             {{.days = 0.3125, .since_1904 = true}, "07:30:00"},
+             {{0.34722222222}, "08:20:00"}, // rounded by the program that wrote it
+             {{0}, "1899-12-31"},
              {{-0.25}, "18:00:00"},
              {{.days = 0, .since_1904 = true}, "1904-01-01"},
-             {{.days = 1.5, .is_duration = true}, "1.5"},
-             {{.days = -5e-324, .is_duration = true}, "-0." + std::string(323, '0') + "5"},
+             {{.days = 152.5 / 24, .is_duration = true}, "152:30:00"},
+             {{.days = -0.0625, .is_duration = true}, "-01:30:00"},
+             {{.days = -5e-324, .is_duration = true}, "00:00:00"},
              {{1e300}, "1" + std::string(300, '0')},
              {{std::numeric_limits<double>::quiet_NaN()}, "NaN"}})
         EXPECT_EQ(sheet_cell_to_text(serial), text);
+}
+
+TEST(ACell, ShowsMidnightWhereItsFormatShowsHours) {
+    for (const auto& [pattern, text] : std::vector<std::pair<std::string, std::string>>{
+             {"hh:mm", "00:00:00"}, {"yyyy-mm-dd hh:mm", "00:00:00"}, {"yyyy-mm-dd", "1904-01-01"}}) {
+        CellStyles styles;
+        styles.set_since_1904(true);
+        styles.add_style(200);
+        styles.add_style(20); // "h:mm"
+        styles.add_format(200, pattern);
+        EXPECT_EQ(sheet_cell_to_text(styles.number(0, 0)), text) << pattern;
+        EXPECT_EQ(sheet_cell_to_text(styles.number(0, 1)), "00:00:00");
+    }
 }
 
 TEST(ACell, IsADateWhenItsFormatSaysSo) {
     for (const auto& [pattern, text] :
          std::vector<std::pair<std::string, std::string>>{{"yyyy\\-mm\\-dd", "1900-01-02"},
                                                           {"[$-409]h:mm AM/PM;@", "1900-01-02"},
-                                                          {"[h]:mm:ss", "2"},
+                                                          {"[h]:mm:ss", "48:00:00"},
                                                           {"[Red]0.00", "2"},
                                                           {"0 \"days\"", "2"},
                                                           {"0;yyyy", "2"},

@@ -75,7 +75,7 @@ TEST_F(ASpreadsheet, SaysTheSameInEveryFormat) {
         EXPECT_THAT(shown->rows,
                     ElementsAre(Row{"Größe & Maß", "42", "-3.5", "1234567.891", "0.25"},
                                 Row{"2023-03-15", is_ods ? "2023-03-15T12:30:00" : "2023-03-15 12:30",
-                                    is_ods ? "PT36H00M00S" : "1.5", "", "Größe & Maß"},
+                                    "36:00:00", "", "Größe & Maß"},
                                 Row{}, Row{}, Row{"abc", "#DIV/0!", "true", "42", "日本語 €"}))
             << name;
         EXPECT_EQ(shown->first_row, 2u);
@@ -86,6 +86,25 @@ TEST_F(ASpreadsheet, SaysTheSameInEveryFormat) {
         EXPECT_TRUE(empty->rows.empty());
         EXPECT_EQ(empty->first_row + empty->total_rows + empty->total_cols, 1u);
     }
+}
+
+TEST_F(ASpreadsheet, OfOpenDocumentShowsItsTimesLikeTheOthers) {
+    const auto read = [&](const std::string& before, const std::string& cells) {
+        const std::string path =
+            write_package(folder / "a.ods",
+                          {{"content.xml", "<office:spreadsheet>" + before + "<table:table table:name='S'>" +
+                                               "<table:table-row>" + cells +
+                                               "</table:table-row></table:table></office:spreadsheet>"}});
+        return doc_read_sheet_worker(path, std::nullopt).value().rows.at(0);
+    };
+    EXPECT_THAT(read("", "<table:table-cell office:time-value='PT07H30M00S'/>"
+                         "<table:table-cell office:time-value='-PT01H29M59.99999S'/>"
+                         "<table:table-cell office:date-value='1899-12-30T07:30:00'/>"
+                         "<table:table-cell office:string-value='PT07H30M00S'/>"),
+                ElementsAre("07:30:00", "-01:30:00", "07:30:00", "PT07H30M00S"));
+    EXPECT_THAT(read("<table:null-date table:date-value='1904-01-01'/>",
+                     "<table:table-cell office:date-value='1904-01-01T07:30:00'/>"),
+                ElementsAre("07:30:00"));
 }
 
 TEST_F(ASpreadsheet, OfExcel5IsReadInItsCodePage) {

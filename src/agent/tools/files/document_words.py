@@ -2,8 +2,8 @@
 
 change-words.py FILE OLD NEW [CELL]
 
-In a workbook OLD may also be the number or the date that a cell holds, such as 1234.5 or 2026-12-31. CELL is such as
-Sheet1!B2, or "all", and has to be told where several hold it.
+In a workbook OLD may also be the number, the date or the time that a cell shows, such as 1234.5, 2026-12-31 or 07:30.
+CELL is such as Sheet1!B2, or "all", and has to be told where several show it.
 """
 
 import datetime
@@ -95,21 +95,49 @@ def attribute(name, tag):
     return html.unescape(found[1]) if found else ""
 
 
+NUMBER = re.compile(r"-?\d+(\.\d+)?([eE][+-]?\d+)?")
+# As it is shown, and as OpenDocument has it.
+TIME = re.compile(r"(-?)(?:PT)?(\d+)[:H](\d\d?)(?:[:M](\d\d?(?:\.\d+)?)S?)?")
+
+
 def number(text):
-    """Also of a date: the days, as Excel counts them."""
-    if re.fullmatch(r"-?\d+(\.\d+)?([eE][+-]?\d+)?", text):
+    """Also of a date or a time: the days, as Excel counts them."""
+    if NUMBER.fullmatch(text):
         return float(text)
+    if time := TIME.fullmatch(text):
+        days = int(time[2]) / 24 + int(time[3]) / 1440 + float(time[4] or 0) / 86400
+        return -days if time[1] else days
     try:
         return (datetime.datetime.fromisoformat(text) - datetime.datetime(1899, 12, 30)) / datetime.timedelta(days=1)
     except ValueError:
         return None
 
 
+def is_time(text):
+    return bool(TIME.fullmatch(text))
+
+
 old_number = number(old)
 
 
-def is_old(value):
-    return None not in (old_number, number(value)) and math.isclose(old_number, number(value), rel_tol=1e-9)
+def is_old(book, cell):
+    """A time is shown to the second. Half a day is no half of anything else."""
+    held = number(book.value(cell))
+    if None in (old_number, held) or book.shows_day(cell) == bool(NUMBER.fullmatch(old)):
+        return False
+    exactness = 0.5 / 86400 if is_time(old) else 0
+    return math.isclose(old_number, held, rel_tol=1e-9, abs_tol=exactness)
+
+
+def styles_of_days(styles):
+    """The numbers of the cell styles that show a date or a time."""
+    formats = {str(known): "d" for known in (*range(14, 23), *range(27, 37), *range(45, 48), *range(50, 59))}
+    no_letters = re.compile(r'"[^"]*"|\\.|[_*].|\[(?![hms]+\])[^]]*\]|General|;.*', re.I)
+    for tag in re.findall(r"<numFmt [^>]*>", styles.split("<dxfs")[0]):
+        formats[attribute("numFmtId", tag)] = no_letters.sub("", attribute("formatCode", tag))
+    cells = re.findall(r"<xf [^>]*>", "".join(re.findall(r"<cellXfs.*?</cellXfs>", styles, re.S)))
+    used = [formats.get(attribute("numFmtId", tag), "") for tag in cells]
+    return {str(i) for i, letters in enumerate(used) if re.search("[dmyhs]", letters, re.I)}
 
 
 class Excel:
@@ -127,6 +155,7 @@ class Excel:
         sheets = re.findall(r"<sheet [^>]*>", contents.get("xl/workbook.xml", b"").decode())
         self.names = {files.get(attribute("r:id", sheet)): attribute("name", sheet) for sheet in sheets}
         self.parts = [part for part in contents if re.fullmatch(r"xl/worksheets/\w+\.xml", part)]
+        self.styles_of_days = styles_of_days(contents.get("xl/styles.xml", b"").decode())
 
     def each_cell(self, part, text, visit):
         file = part.split("/")[-1]
@@ -145,6 +174,9 @@ class Excel:
     def value(self, cell):
         held = re.search(r"<v>([^<]*)</v>", cell[3] or "")
         return held[1] if held and attribute("t", cell[2]) in ("", "n") else ""
+
+    def shows_day(self, cell):
+        return (attribute("s", cell[2]) or "0") in self.styles_of_days
 
     def with_value(self, cell):
         if number(new) is None:
@@ -208,16 +240,22 @@ class OpenDocument:
         return self.filled(cell, ' office:value-type="string"', words)
 
     def value(self, cell):
-        return attribute("office:(?:date-)?value", cell[2])
+        return attribute("office:(?:date-|time-)?value", cell[2])
+
+    def shows_day(self, cell):
+        return attribute("office:value-type", cell[2]) in ("date", "time")
 
     def with_value(self, cell):
         kind = attribute("office:value-type", cell[2])
         if number(new) is None:
             value = ' office:value-type="string"'
+        elif time := TIME.fullmatch(new):
+            value = f'{time[1]}PT{time[2]}H{time[3]}M{time[4] or "00"}S'
+            value = f' office:value-type="time" office:time-value="{value}"'
         elif re.match(r"\d+-", new):
             value = f' office:value-type="date" office:date-value="{new.replace(" ", "T")}"'
         else:
-            value = f' office:value-type="{"float" if kind == "date" else kind}" office:value="{new}"'
+            value = f' office:value-type="{"float" if kind in ("date", "time") else kind}" office:value="{new}"'
         return self.showing(cell, value, f"<text:p>{escape(new)}</text:p>")
 
     def with_result(self, cell, result):
@@ -246,10 +284,10 @@ def changed_cell(book, cell):
     if words := book.words(cell):
         changed = change_paragraphs(words) if "text:p" in words else change(words)
         return None if changed == words else book.with_words(cell, changed)
-    if not is_old(book.value(cell)):
+    if not is_old(book, cell):
         return None
-    if number(new) is None and re.search(r"\d", new):
-        sys.exit("0 changed: write a number as 1234.5, and a date as 2026-12-31.")
+    if re.search(r"\d", new) and (number(new) is None or is_time(new) != is_time(old)):
+        sys.exit("0 changed: write a number as 1234.5, a date as 2026-12-31, and a time as 07:30.")
     return book.with_value(cell)
 
 
@@ -261,7 +299,7 @@ def change_cells(book, contents):
         if changed_cell(book, cell):
             found[f"{sheet}!{place}"] = f" ({rows[row]})" if row in rows else ""
         elif book.formula.search(cell[0]):
-            calculated.append((f"{sheet}!{place}", is_old(book.value(cell))))
+            calculated.append((f"{sheet}!{place}", is_old(book, cell)))
         elif words := words_in(book.words(cell)).strip():
             rows.setdefault(row, words[:40])
         return cell[0]
