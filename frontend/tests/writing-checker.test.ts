@@ -156,6 +156,9 @@ test.each([
     ["Please send me a other one.", "Please send me another one."],
     ["bring teh cake;\nif i see teh others, i say so", "bring the cake;\nif I see the others, I say so"],
     ["Yes, i have it.\n\nOn Monday Tom wrote:\n> did you recieve teh invoice?\n  >> I dont have it\nSee you tommorow", "Yes, I have it.\n\nOn Monday Tom wrote:\n> did you recieve teh invoice?\n  >> I dont have it\nSee you tomorrow"],
+    ["fix(upload): send seperate parts, and dont wait", "fix(upload): send separate parts, and don't wait"],
+    ["Call get_total() for each seperate order, and recieve(order, [1]) after it.", "Call get_total() for each separate order, and recieve(order, [1]) after it."],
+    ["As shown before \\citep{smith2020}, the seperate samples of $x_i$ were \\emph{dry}.", "As shown before \\citep{smith2020}, the separate samples of $x_i$ were \\emph{dry}."],
 ])('"Fix" mends the sure mistakes in %j', async (text, mended) => {
     expect(await fixedUnseen(text)).toBe(mended);
 });
@@ -180,6 +183,7 @@ test.each([
     "The video uses the Theora format, so search for theora.",
     "for i in items:\n    recieve(i)\nif (late ? a : b) return;",
     "if ! test_have_prereq PERL\nnocase ?\n    options.dot ?\n    : options.late ? first\nk,keep-going",
+    "def recieve(order):\n    return recieve(order, teh)\nseperate = get_total(order)\nprint('teh parcel')",
     "public static teh thing;\nlet teh;\n@teh\n$teh is it\nteh => it\nfrom . import it",
     "See [the plan](#whats-the-plan).",
     "since\nfor\nfor\nfrom\nfrom\nat",

@@ -1,20 +1,25 @@
 import { endOf, type Span } from "./issue";
 
+// Code, LaTeX and maths, by the signs around them.
+export const marked = [
+    /```[^]*?```|`[^`\n]+`/g,
+    /\\(?:begin|end|usepackage|documentclass|label|ref|eqref|autoref|cite\w*|input|include\w*|bibliography\w*|url|href)\*?(?:\[[^\]\n]*\]|\{[^}\n]*\})+|\\[a-zA-Z]+/g,
+    /\$\$[^]*?\$\$/g,
+    /\$(?=[^$\n]*[\\^_{}=])[^$\n]+\$/g,
+];
+
 // What is no prose, and so never checked. Every pattern is anchored or bounded: a pasted key or picture is one word
 // of many thousand characters.
 const noProse = [
+    ...marked,
     /(?:https?:\/\/|\bwww\.)[^\s)\]}>"'”]*[^\s)\]}>"'”.,;:!?]/gi,
     /(?<![\w.+-])[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g,
     /(?<![^\s("'])[@#][\p{L}\p{N}_-]{2,}/gu,
-    /```[^]*?```|`[^`\n]+`/g,
     /<\/?[a-z][^<>\n]{0,400}>/gi,
     /(?<![\p{L}\p{N}]):[a-z][\w+-]{1,30}:/giu,
     /\b[a-z]:\\\S*/gi,
     /(?<![^\s("“])(?:~|\.{1,2})?\/[\w./~-]{2,}/g,
     /#[\da-f]{3,8}\b/gi,
-    /\\(?:begin|end|usepackage|documentclass|label|ref|eqref|autoref|cite\w*|input|include\w*|bibliography\w*|url|href)\*?(?:\[[^\]\n]*\]|\{[^}\n]*\})+|\\[a-zA-Z]+/g,
-    /\$\$[^]*?\$\$/g,
-    /\$(?=[^$\n]*[\\^_{}=])[^$\n]+\$/g,
     /^[ \t]*%.*/gm,
 ];
 

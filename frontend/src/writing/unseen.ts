@@ -1,7 +1,7 @@
 // Where "Fix n" may change a text unseen. Much of what is a slip in English is right in another language ("i", "im",
 // "dont") or in code, so the line in which it stands decides: by a share of its words, never by a single one.
-import type { Issue } from "./issue";
-import { isMasked } from "./mask";
+import { endOf, type Issue } from "./issue";
+import { isMasked, marked } from "./mask";
 import { anyOf, setOf } from "./rules/rule";
 import { isOtherEnglish } from "./slip";
 import { type UnknownWord, wordPattern } from "./spelling";
@@ -21,13 +21,21 @@ const everydayWords =
 
 const plainEnglish = new Set(commonestWords.slice(0, 100).filter((word) => word.length > 1));
 
-// One of these is enough, of the next it takes two.
+// Code that stands between words is taken out before its line is judged, and stays as it is: a call, with all that is
+// written together with it, and what is marked.
+const call = /(?<!\S)\S{0,80}?\w\((?!(?:s|es|ies)\))(?:[^()\n]|\([^()\n]{0,200}\)){0,400}\)\S*/g;
+const takenOut = "·";
+const withoutCode = (text: string) =>
+    [call, ...marked].reduce((rest, code) => rest.replace(code, (each) => each.replace(/./g, takenOut)), text);
+
+// Of what is left, one of these is enough, and of the next it takes two.
 const onlyInCode = [
     /[\w\]][({](?!(?:s|es|ies)\))|\(\)|\{\}/, // a call
     /^\s*[\w.-]+\s*=|[-+*/%|&=!<>]=|=>|\w->|::|&&|\|\||<<|\w\[\w*\]|\$[a-z_{(*@]|\s\?\s.{1,99}\s:\s/i,
     /(?:[{}(\\]|;\s*(?:then|do))\s*$/, // how lines end
 ];
 const alsoInProse = [
+    new RegExp(takenOut),
     new RegExp(
         `^\\s*(?:${anyOf(`case, class, const, def, echo, elif, export, fn, for, from, function, if, import, include, let,
         local, package, private, protected, public, return, static, switch, until, using, var, while, with`)})\\s`,
@@ -56,6 +64,8 @@ export function autocorrectOnlyInProse(
     text: string,
     unknown: readonly UnknownWord[],
 ): Issue[] {
+    const prose = withoutCode(text);
+    const isInCode = (issue: Issue) => prose.slice(issue.offset, endOf(issue)).includes(takenOut);
     const unexplained = new Set(unknown.map(({ offset }) => offset));
     for (const issue of issues) if (isSlip(issue)) unexplained.delete(issue.offset);
     const isStrange = (word: string, offset: number) => {
@@ -65,7 +75,7 @@ export function autocorrectOnlyInProse(
     };
     const wordsBetween = (start: number, end: number): Words => {
         const counts = { all: 0, strange: 0, plain: 0, openers: 0 };
-        for (const { 0: word, index } of text.slice(start, end).matchAll(wordPattern)) {
+        for (const { 0: word, index } of prose.slice(start, end).matchAll(wordPattern)) {
             if (isCapitalized(word)) {
                 if (unexplained.has(start + index)) ++counts.openers;
                 continue;
@@ -77,7 +87,7 @@ export function autocorrectOnlyInProse(
         return counts;
     };
     const isProse = (start: number) => {
-        const line = /.*/.exec(text.slice(start, start + longestLine))![0];
+        const line = /.*/.exec(prose.slice(start, start + longestLine))![0];
         const end = start + line.length;
         const words = wordsBetween(start, end);
         const isLong = words.all >= fewestWords;
@@ -90,7 +100,7 @@ export function autocorrectOnlyInProse(
         if (!issue.autocorrect) return issue;
         const start = text.lastIndexOf("\n", issue.offset - 1) + 1;
         if (!lines.has(start)) lines.set(start, isProse(start));
-        return lines.get(start) ? issue : { ...issue, autocorrect: false };
+        return lines.get(start) && !isInCode(issue) ? issue : { ...issue, autocorrect: false };
     });
 }
 
