@@ -109,6 +109,7 @@ void HistoryWriter::file(const UserSession& user, AgentLogRequest answer) {
     if (!answer.conversation_id) answer.conversation_id = new_id();
     {
         const std::lock_guard held(lock_);
+        if (deleted_.contains(*answer.conversation_id)) return;
         waiting_.push_back({id, user.user_id(), std::move(answer), clock_.unix_milliseconds()});
         save();
     }
@@ -352,6 +353,10 @@ Result<> HistoryWriter::delete_conversation(const UserSession& user, const std::
                                             std::stop_token stop) {
     const std::string id = present_id(conversation);
     if (is_known_to_backend(id)) TRY(backend_delete_conversation(user, id, std::move(stop)));
+    {
+        const std::lock_guard held(lock_);
+        deleted_.insert(id);
+    }
     forget([&](const Unfiled& unfiled) { return unfiled.is_in(id); });
     return {};
 }

@@ -114,6 +114,7 @@ private:
     std::vector<Unfiled> waiting_;              // the file has the same, where the disk takes it
     std::map<std::string, std::string> places_; // of conversations that went by another id
     std::set<std::string> given_out_;           // ids of ours that others know
+    std::set<std::string> deleted_; // here: what still runs in such a conversation is filed nowhere
     Clock& clock_;
 };
 

@@ -243,6 +243,24 @@ TEST_F(AnAnswer, BeginsANewChatWhereItsOwnIsGone) {
     EXPECT_EQ(history.present_id("c0"), "c1");
 }
 
+TEST_F(AnAnswer, IsFiledNowhereOnceItsChatIsDeletedHere) {
+    backend.on("DELETE /api/history/conversations/c1", "{}");
+    Workers workers;
+    HistoryWriter history(backend.client, events, workers, backend.folder(), clock);
+    OpenConversation open;
+    const std::string chat =
+        history.reply_with(open, open.begin_turn(backend.user()), {.task = "Sort"}).conversation_id.value();
+    EXPECT_TRUE(eventually([&] { return kept() == "[]"; }));
+    const auto still_runs = open.begin_turn(backend.user());
+    ASSERT_TRUE(history.delete_conversation(backend.user(), chat, {}));
+    open.forget(chat);
+    history.reply_with(open, still_runs, {.task = "Print"});
+    history.reply_with(open, open.begin_turn(backend.user()), {.task = "Copy"});
+    EXPECT_TRUE(eventually([&] { return kept() == "[]"; }));
+    workers.finish(10s);
+    EXPECT_THAT(filed(), ElementsAre("Sort", "Copy"));
+}
+
 TEST_F(AnAnswer, IsForgottenWithItsChat) {
     backend.on("POST /api/agent/log", "{}", 503);
     Workers workers;
