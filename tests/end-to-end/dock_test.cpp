@@ -222,12 +222,27 @@ TEST_F(TheDock, HasATerminalThatGetsEveryKeyAndRunsVim) {
     wait_for(".terminal-ended", "The shell has ended with code 3.");
     EXPECT_FALSE(is_there(project / "ran"));
     click(".terminal-ended button", "Start again");
-    page.wait_until("!document.querySelector('.terminal-ended')");
-    wait_for_focus(".xterm-helper-textarea");
     enter("echo again > out");
     EXPECT_TRUE(comes_to_hold("out", "again\n"));
     keys("ctrl+shift+Tab");
     wait_for_focus(".composer textarea");
+}
+
+// On a busy machine it takes a second to be there.
+TEST_F(TheDock, LeadsToATerminalWhatIsTypedWhileThatIsMade) {
+    ASSERT_TRUE(create_file(project / "notes.txt", "b\na\n"));
+    open();
+    click(".tree .item", "notes.txt");
+    page.click(".cm-content");
+    page.run("document.fonts.load = () => new Promise(done => (window.makeTerminal = done))");
+    page.click("[aria-label='New terminal']");
+    keys("s o r t space n o t Tab greater o u t Return");
+    look_at("terminal-being-made");
+    page.wait_until("!!window.makeTerminal");
+    page.run("makeTerminal()");
+    EXPECT_TRUE(comes_to_hold("out", "a\nb\n"));
+    wait_for_focus(".xterm-helper-textarea");
+    EXPECT_EQ(page.run("document.querySelector('.cm-content').innerText.trim()"), "b\na");
 }
 
 } // namespace

@@ -126,6 +126,13 @@ export class Emulator {
         this.terminal.focus();
     }
 
+    // What was typed there for the shell, and the keyboard unless the user has gone elsewhere.
+    takeOver(field: HTMLTextAreaElement) {
+        if (field === document.activeElement) this.focus();
+        field.hidden = true;
+        if (field.value) this.terminal.input(field.value.replaceAll("\n", "\r"));
+    }
+
     close() {
         this.sizes.disconnect();
         this.stopFollowingTheme();

@@ -1,15 +1,21 @@
-import { useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 
-import { invoke, listen, sentence } from "../../../../native/shell";
+import { listen, sentence } from "../../../../native/shell";
 import { Button } from "../../../../ui/button";
 import { tellFailure } from "../../../../ui/notices";
 import { lookAgainSoon } from "../fresh";
-import { Emulator } from "./emulator";
+import type { Emulator } from "./emulator";
 import { changeSession, focusWanted, type Session } from "./sessions";
 import { TypedCommands } from "./typed-commands";
 
+function keepTab(event: KeyboardEvent) {
+    if (event.key !== "Tab" || event.shiftKey) return;
+    event.preventDefault();
+    document.execCommand("insertText", false, "\t");
+}
+
 // One terminal. Its shell runs for as long as this is there.
-export default function Screen({
+export function Screen({
     session,
     inFront,
     inSight,
@@ -20,6 +26,7 @@ export default function Screen({
 }) {
     const { id, folder, wanted, starts, ended, unread } = session;
     const place = useRef<HTMLDivElement>(null);
+    const typedAhead = useRef<HTMLTextAreaElement>(null); // while the emulator is being made
     const [emulator, setEmulator] = useState<Emulator>();
     const [commands] = useState(() => new TypedCommands(id));
     const marksOutput = useRef(false);
@@ -40,9 +47,12 @@ export default function Screen({
                 if (exit.id === id) changeSession(id, { ended: `The shell has ended${code}.` });
             }),
         ]);
-        Promise.all([listening, Emulator.fontLoaded()])
-            .then(() => over || setEmulator((made = new Emulator(id, place.current!))))
-            .catch(tellFailure);
+        const make = async () => {
+            const { Emulator } = await import("./emulator");
+            await Promise.all([listening, Emulator.fontLoaded()]);
+            if (!over) setEmulator((made = new Emulator(id, place.current!)));
+        };
+        make().catch(tellFailure);
         return () => {
             over = true;
             made?.close();
@@ -50,12 +60,13 @@ export default function Screen({
         };
     }, [id]);
 
-    useEffect(() => {
+    useLayoutEffect(() => {
         emulator?.start(folder, wanted).then(
             (shell) => changeSession(id, { shell }),
             (failure) => changeSession(id, { ended: sentence(failure) }),
         );
     }, [emulator, starts]);
+    useLayoutEffect(() => emulator?.takeOver(typedAhead.current!), [emulator]);
 
     useEffect(() => {
         if (inSight && unread) changeSession(id, { unread: false });
@@ -63,13 +74,12 @@ export default function Screen({
 
     const takesFocus = focusWanted.use() && inSight;
     useEffect(() => {
-        if (!takesFocus || !emulator) return;
-        emulator.focus();
+        if (!takesFocus) return;
+        (emulator ?? typedAhead.current!).focus();
         focusWanted.set(false);
-    }, [takesFocus, emulator]);
+    }, [takesFocus]);
 
-    const restart = async () => {
-        await invoke("pty_kill", { id });
+    const restart = () => {
         changeSession(id, { starts: starts + 1, ended: undefined });
         focusWanted.set(true);
     };
@@ -79,11 +89,18 @@ export default function Screen({
                 className="terminal-place"
                 ref={place}
                 onKeyDownCapture={({ key }) => key === "Enter" && commands.enter()}
-            />
+            >
+                <textarea
+                    ref={typedAhead}
+                    aria-label="Terminal input"
+                    spellCheck={false}
+                    onKeyDown={keepTab}
+                />
+            </div>
             {ended && (
                 <div className="dock-strip terminal-ended" role="status">
                     <span className="note spacer">{ended}</span>
-                    <Button small kind="line" onClick={() => void restart().catch(tellFailure)}>
+                    <Button small kind="line" onClick={restart}>
                         Start again
                     </Button>
                 </div>

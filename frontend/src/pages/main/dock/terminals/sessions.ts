@@ -16,7 +16,7 @@ export interface Session {
 
 export const sessions = new Store<readonly Session[]>([]);
 export const inFront = new Store<string | null>(null);
-export const focusWanted = new Store(false); // by the one in front, once it is there
+export const focusWanted = new Store(false); // by the one in front
 const lastShell = remembered<string | null>("dock-shell", null);
 
 // A page that was loaded again has lost the screens of its terminals, so their shells are ended.

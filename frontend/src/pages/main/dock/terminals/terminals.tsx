@@ -6,11 +6,11 @@ import { invoke } from "../../../../native/shell";
 import { usePolled } from "../../../../native/use-polled";
 import { Button, IconButton } from "../../../../ui/button";
 import { Dialog } from "../../../../ui/dialog";
-import { late } from "../../../../ui/late";
 import { Lamp } from "../../../../ui/marks";
 import { MenuButton } from "../../../../ui/menu";
 import { tellFailure } from "../../../../ui/notices";
 import { Section, useUnfolded } from "../section";
+import { Screen } from "./screen";
 import {
     addSession,
     closeSession,
@@ -22,8 +22,6 @@ import {
     sessions,
     showSession,
 } from "./sessions";
-
-const Screen = late(() => import("./screen"));
 
 function Marks({ busy, unread }: { busy?: boolean; unread?: boolean }) {
     return (
