@@ -86,12 +86,11 @@ bool has_objects(const ClipboardContent& copy) {
 }
 
 // As LibreOffice copies it, whose HTML has no sign of some fields, such as a page's number.
-bool is_plain_letter(const std::string& html, const ClipboardContent& copy) {
+bool is_plain_letter(const std::string& html, const std::string& rich) {
     static const RegularExpression head("(?is)^.*<body[^>]*>"), more("(?i)<(?!p[ >]|br[ />])[a-z]"),
         paragraph("(?i)<p([^>]*)>"), field(R"(\\field\b)");
     const std::string body = head.replace_all(html, "");
-    const auto rich = copy.other_forms.find("text/rtf");
-    if (more.found_in(body) || rich == copy.other_forms.end() || field.found_in(rich->second)) return false;
+    if (more.found_in(body) || rich.empty() || field.found_in(rich)) return false;
     const auto paragraphs = paragraph.find_all(body);
     return std::ranges::all_of(paragraphs, [&](const RegularExpression::Match& each) {
         return each.groups[1] == paragraphs.front().groups[1];
@@ -112,10 +111,15 @@ CopiedText described(const ClipboardContent& copy) {
         formatting("(?i)<(?!html|head|meta|title|style|body|div|p|br|span|font|pre)[a-z][a-z0-9]*[ />]"),
         paragraph("(?i)<(?:p|div|li|br)[ />]"), line_end_in_line(R"([^\s>]\n[^\s<])");
     const std::string& html = found->second;
+    static const RegularExpression line_break(R"((?<!\\)\\line\b)");
     const Lines lines = lines_in(html);
-    CopiedText described;
-    described.is_plain_letter = is_plain_letter(html, copy);
-    described.has_things = lines.have_parts || things.found_in(html);
+    const auto rich = copy.other_forms.find("text/rtf");
+    const std::string document = rich != copy.other_forms.end() ? rich->second : "";
+    const bool has_comments = document.contains(R"({\*\annotation)");
+    CopiedText described{.has_html = true};
+    described.line_breaks = line_break.find_all(document).size();
+    described.is_plain_letter = !has_comments && is_plain_letter(html, document);
+    described.has_things = has_comments || lines.have_parts || things.found_in(html);
     described.is_formatted = described.has_things || formatting.found_in(html);
     // Browsers tell what blanks mean in what they copy by themselves, where a line end is one.
     const bool is_from_browser =

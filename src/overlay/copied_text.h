@@ -6,10 +6,12 @@ namespace zizo {
 
 // What a program's copy of a text tells of it besides the letters.
 struct CopiedText {
-    bool has_things = false;   // that a plain text in its place would remove: a picture, a link, a mention
+    bool has_html = false;
+    bool has_things = false;   // that a plain text in its place would remove: a picture, a link, a comment
     bool is_formatted = false; // or has things
     bool has_lost_paragraphs = false; // some pages copy several as one line of text
     bool is_plain_letter = false;     // of a document: nothing but paragraphs that all look the same
+    std::size_t line_breaks = 0;      // of a document: within its paragraphs
 };
 
 CopiedText described(const ClipboardContent& copy);

@@ -47,7 +47,7 @@ void Quill::quill_capture_run(const DesktopWindow& window, const std::stop_token
     if (const auto key = key_named(split(combo, "+").back()))
         desktop_.input.wait_until_let_go(*key, longest_hold, stop);
     const auto users_keys = desktop_.input.hold_users_keys(); // for Quill, which he has called
-    if (auto taken = take_from(window, stop)) {
+    if (auto taken = take_from(window, users_keys.get(), stop)) {
         capture.text = with_line_feeds(taken->text);
         if (taken->whole_field) capture.scope = "all";
         set_origin(Origin{window.id, std::move(*taken)});
@@ -64,12 +64,13 @@ void Quill::quill_capture_run(const DesktopWindow& window, const std::stop_token
     wait_until_up();
 }
 
-Result<TakenText> Quill::take_from(const DesktopWindow& window, const std::stop_token& stop) {
+Result<TakenText> Quill::take_from(const DesktopWindow& window, UsersKeys* users_keys,
+                                   const std::stop_token& stop) {
     TRY(reach_other_windows());
     const auto aside = desktop_.input.put_input_method_aside();
     // Terminals get no key at all: some turn even Ctrl+Shift+C into an interrupt.
     TakenText taken = is_own_terminal(window.id) ? TakenText{desktop_.clipboard.selected_in(window.id)}
-                                                 : TRY(selection_.take(window, stop));
+                                                 : TRY(selection_.take(window, stop, users_keys));
     if (is_blank(taken.text))
         return fail(
             fmt::format("No text found. Click into the text you are writing, or select some, then press {}.",

@@ -53,7 +53,8 @@ private:
         TakenText taken;
     };
     void quill_capture_run(const DesktopWindow& window, const std::stop_token& stop);
-    Result<TakenText> take_from(const DesktopWindow& window, const std::stop_token& stop);
+    Result<TakenText> take_from(const DesktopWindow& window, UsersKeys* users_keys,
+                                const std::stop_token& stop);
     bool is_own_terminal(WindowId window);
     void show_at_cursor();
     void wait_until_up();

@@ -32,14 +32,14 @@ Result<> QuillLines::replace(std::span<const MendedPart> parts) {
     if (!users_copy) return clipboard_unavailable(users_copy.error());
     users_copy_ = std::move(*users_copy);
     const auto history = hands_.activity.keep_history();
-    begun_ = last_step_ = system_clock().steady_now();
+    begun_ = system_clock().steady_now();
     find_in_field(parts);
     if (!field_) TRY(hands_.press("left")); // to where the selection begins
     for (std::size_t i = 0; std::ranges::any_of(parts.subspan(i), &MendedPart::differs); ++i, ++breaks_) {
         const auto& [old, mended] = parts[i];
         if (old.empty() || (field_ && (is_blank(old) || old == mended))) continue;
         if (const auto undisturbed = has_gone_undisturbed(); !undisturbed) {
-            if (users_keys_ && users_keys_->have_waited() > 0ms) go_behind_text();
+            if (hands_.users_keys_have_waited() > 0ms) go_behind_text();
             return undisturbed;
         }
         // It stays selected from its copy to its paste.
@@ -50,18 +50,11 @@ Result<> QuillLines::replace(std::span<const MendedPart> parts) {
             return done;
         }
         breaks_ = 0;
-        note_step();
     }
     go_behind_text();
     if (has_left_words_)
         return fail("The words in a link, a mention or the like are as they were - change them in your app.");
     return {};
-}
-
-// The user's keys wait as long as it goes on.
-void QuillLines::note_step() {
-    last_step_ = system_clock().steady_now();
-    if (users_keys_) users_keys_->wait_anew();
 }
 
 // Where his next words belong if he has selected it.
@@ -73,9 +66,9 @@ void QuillLines::go_behind_text() {
 
 // Only where it tells as selected just what it has copied.
 void QuillLines::find_in_field(std::span<const MendedPart> parts) {
-    const auto& field = place_.field;
+    const auto& field = hands_.field;
     if (!field) return;
-    known_ = field->lines(stop_);
+    known_ = field->lines(hands_.stop);
     const auto is_selected = &FieldText::Line::has_selected_text;
     auto known = known_.begin();
     for (const std::string_view part : parts | std::views::transform(&MendedPart::old)) {
@@ -99,7 +92,7 @@ void QuillLines::find_in_field(std::span<const MendedPart> parts) {
     }
     if (std::ranges::any_of(known, known_.end(), is_selected)) return;
     const FieldText::Line& first = *std::ranges::find_if(known_, is_selected);
-    if (field->select(first, first.from, first.from + 1, stop_)) field_ = field;
+    if (field->select(first, first.from, first.from + 1, hands_.stop)) field_ = field;
 }
 
 // Several lines can't be selected in a field at once, and of links and their like it tells less than a copy.
@@ -116,10 +109,11 @@ Result<> QuillLines::mend_by_keys(std::string_view mended, const std::function<R
 Result<> QuillLines::mend(std::string_view line, std::string_view mended) {
     if (field_ && line.contains('\n')) return mend_by_keys(mended, [&] { return mend(line, mended); });
     const auto found = find_next_line(line);
-    const bool has_things = taken_.is_formatted && hands_.last_copy().is_formatted;
+    const auto copied = taken_.is_formatted ? hands_.last_copy() : CopiedText();
     (void)hands_.clipboard.set_content(users_copy_); // which the paste gives back later
     TRY(has_gone_undisturbed());
     const auto [text, keys] = TRY(found);
+    const bool has_things = TRY(copied).is_formatted;
     if (keys == 0) return fail(std::string(not_all_replaced));
     const std::string_view new_text = text == line ? mended : without_indent(mended);
     if (text == new_text) return pass(keys);
@@ -148,26 +142,23 @@ Result<> QuillLines::mend_words(std::string_view line, std::span<const MendedPar
         const bool is_looked_at = found && *found > 0 && differs;
         // With a letter more, which tells a mention apart.
         const auto ahead = is_looked_at ? copy_ahead(*found + 1, to_hear_) : std::string();
-        const bool has_things = is_looked_at && hands_.last_copy().has_things;
+        const auto copied = is_looked_at ? hands_.last_copy() : CopiedText();
         (void)hands_.clipboard.set_content(users_copy_);
         TRY(ahead);
+        const bool has_things = TRY(copied).has_things;
         const std::size_t keys = TRY(found);
         if (keys == 0 && !old.empty()) return fail(std::string(not_all_replaced));
         TRY(has_gone_undisturbed());
         has_left_words_ |= has_things;
         TRY(!differs || has_things ? pass(keys) : put_in(keys, old, text, old != line));
-        note_step();
     }
     return {};
 }
 
 Result<> QuillLines::has_gone_undisturbed() const {
-    constexpr Milliseconds longest_pause = 2s, longest_wait = 10s;
-    const bool goes_on = system_clock().steady_now() < last_step_ + longest_pause;
-    const Milliseconds waited = users_keys_ ? users_keys_->have_waited() : 0ms;
-    const bool has_pressed = hands_.activity.history().user_pressed_in(place_.window.id) > begun_;
-    if (waited > 0ms ? goes_on && waited < longest_wait : !has_pressed)
-        return hands_.has_stayed_in_front(place_.window);
+    const Milliseconds waited = hands_.users_keys_have_waited();
+    const bool has_pressed = hands_.activity.history().user_pressed_in(hands_.window.id) > begun_;
+    if (waited > 0ms ? waited < QuillHands::longest_wait : !has_pressed) return hands_.has_stayed_in_front();
     return fail(
         "You went on writing in your app, so not every paragraph was replaced - select the others and "
         "check them again.",
@@ -187,8 +178,7 @@ Result<QuillLines::Found> QuillLines::find_next_line(std::string_view line) {
     if (breaks_ == 0) return line_at_caret(line);
     for (; breaks_ > 0; --breaks_) {
         TRY(has_gone_undisturbed());
-        TRY(hands_.extend_selection("right", 0, stop_,
-                                    {{*key_named("right")}})); // alone: not with a Shift of his
+        TRY(hands_.extend_selection("right", 0, {{*key_named("right")}})); // alone: not with a Shift of his
         if (const Found found = TRY(line_at_caret(line)); found.keys > 0) return found;
     }
     return Found();
@@ -247,21 +237,22 @@ Result<std::size_t> QuillLines::keys_over(std::string_view line) {
 // The user's next key would replace what is selected, so that lasts only until the program has copied it,
 // unless his keys wait.
 Result<std::string> QuillLines::copy_ahead(std::size_t letters, Milliseconds to_hear) {
-    const std::string marker = TRY(hands_.mark_clipboard(stop_));
+    const std::string marker = TRY(hands_.mark_clipboard());
     if (to_hear == 0ms && !field_) {
         TRY(select_ahead(letters, {{*key_named("ctrl"), *key_named("c")}, {*key_named("left")}}));
-        return TRY(hands_.wait_for_copy(marker, stop_)).text.value_or("");
+        return TRY(hands_.wait_for_copy(marker)).text.value_or("");
     }
     TRY(select_ahead(letters));
-    TRY(pause(to_hear, stop_));
-    const auto copied = TRY(hands_.copy_over(marker, stop_));
+    TRY(hands_.pause(to_hear));
+    const auto copied = TRY(hands_.copy_over(marker));
     if (!field_) TRY(hands_.press("left"));
     return copied.text.value_or("");
 }
 
 Result<> QuillLines::select_ahead(std::size_t letters, const std::vector<std::vector<Key>>& then) {
-    if (!field_) return hands_.extend_selection("right", letters, stop_, then);
-    hands_.input.wait_until_keys_are_read(slowest_program, stop_); // a page may change its selection for one
+    if (!field_) return hands_.extend_selection("right", letters, then);
+    hands_.input.wait_until_keys_are_read(slowest_program,
+                                          hands_.stop); // a page may change its selection for one
     bool is_last_by_key = false;
     const auto select = [&] {
         if (spot_.line >= known_.size()) return false;
@@ -269,33 +260,33 @@ Result<> QuillLines::select_ahead(std::size_t letters, const std::vector<std::ve
         std::size_t end = std::min(spot_.letter + letters, line.letters.size());
         is_last_by_key = line.is_ended_by_part && end == line.letters.size();
         if (is_last_by_key) --end;
-        return field_->select(line, std::min(spot_.letter, end), end, stop_);
+        return field_->select(line, std::min(spot_.letter, end), end, hands_.stop);
     };
     if (!select()) { // a page may have made its paragraphs anew
-        known_ = field_->lines(stop_);
+        known_ = field_->lines(hands_.stop);
         if (!select()) return fail(std::string(not_all_replaced));
     }
     if (!is_last_by_key) return {};
-    return letters > 0 ? hands_.extend_selection("right", 1, stop_) : hands_.press("right");
+    return letters > 0 ? hands_.extend_selection("right", 1) : hands_.press("right");
 }
 
 Result<> QuillLines::pass(std::size_t letters) {
-    return field_ ? Result<>() : hands_.extend_selection("right", letters, stop_, {{*key_named("right")}});
+    return field_ ? Result<>() : hands_.extend_selection("right", letters, {{*key_named("right")}});
 }
 
 // Once that is selected a key of the user's would replace it, so the text comes in any case.
 Result<> QuillLines::put_in(std::size_t keys, std::string_view wanted, std::string_view text,
                             bool is_in_line) {
     TRY(select_ahead(keys));
-    TRY(pause(to_hear_, stop_));
-    const WindowId window = place_.window.id;
+    TRY(hands_.pause(to_hear_));
+    const WindowId window = hands_.window.id;
     const auto type = [&](std::string_view line) {
         // Tab goes to the next control.
-        return hands_.keyboard.type_unicode_text(replace_all(std::string(line), "\t", "    "), stop_, window,
-                                                 Pace::of_program);
+        return hands_.keyboard.type_unicode_text(replace_all(std::string(line), "\t", "    "), hands_.stop,
+                                                 window, Pace::of_program);
     };
     // Where a key might send what is there, new lines are pasted.
-    const auto lines = place_.keys.line_break.empty() ? std::vector{text} : split(text, "\n");
+    const auto lines = hands_.keys.line_break.empty() ? std::vector{text} : split(text, "\n");
     // Some pages tear several lines when one is pasted over them, others join a line that is typed over to
     // the one before. And a browser's caret may go behind all bold words when one of them is pasted.
     if (text.empty())
@@ -303,13 +294,13 @@ Result<> QuillLines::put_in(std::size_t keys, std::string_view wanted, std::stri
     else if (lines.front() == wanted)
         TRY(hands_.keyboard.press_key_combo("right", window));
     else if (lines.front().contains('\n'))
-        TRY(hands_.keyboard.paste_text(text, stop_));
+        TRY(hands_.keyboard.paste_text(text, hands_.stop));
     else if (wanted.empty() || wanted.contains('\n') || is_in_line)
         TRY(type(lines.front()));
     else
-        TRY(hands_.paste_over(wanted, lines.front(), place_, stop_));
+        TRY(hands_.paste_over(wanted, lines.front()));
     for (const std::string_view line : std::span(lines).subspan(1)) {
-        TRY(hands_.keyboard.press_keys(split_key_combos(place_.keys.line_break), stop_, window));
+        TRY(hands_.keyboard.press_keys(split_key_combos(hands_.keys.line_break), hands_.stop, window));
         TRY(type(line));
     }
     return {};
@@ -328,9 +319,9 @@ Result<> QuillLines::look_again(std::string_view mended) {
                                count_characters(mended.substr(mended.rfind('\n') + 1)) +
                                length_of(spot_.line + spot_.more_lines) - spot_.end;
     for (auto waited = 0ms; waited < time_to_tell; waited += between_looks) {
-        if (auto now = field_->lines(stop_); !now.empty()) known_ = std::move(now);
+        if (auto now = field_->lines(hands_.stop); !now.empty()) known_ = std::move(now);
         if (known_.size() == wanted_lines && length_of(spot_.line + more_lines) == wanted) break;
-        TRY(pause(between_looks, stop_));
+        TRY(hands_.pause(between_looks));
     }
     for (Spot& spot : spots_)
         if (spot.line > spot_.line) spot.line += known_.size() - lines;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "overlay/quill_hands.h"
+#include "overlay/users_caret.h"
 
 #include <functional>
 #include <span>
@@ -13,10 +13,7 @@ namespace zizo {
 // it is found there, and else by going there, letter by letter.
 class QuillLines {
 public:
-    // With `users_keys` he may type meanwhile.
-    QuillLines(const QuillHands& hands, const QuillHands::Place& place, const TakenText& taken,
-               UsersKeys* users_keys, std::stop_token stop)
-        : hands_(hands), place_(place), taken_(taken), users_keys_(users_keys), stop_(std::move(stop)) {}
+    QuillLines(const QuillHands& hands, const TakenText& taken) : hands_(hands), taken_(taken) {}
 
     // What has several lines is replaced as a whole, and the new ones are typed.
     Result<> replace(std::span<const MendedPart> parts);
@@ -41,7 +38,6 @@ private:
                     bool is_in_line = false);
     Result<> look_again(std::string_view mended);
     Result<> has_gone_undisturbed() const;
-    void note_step();
 
     Result<Found> find_next_line(std::string_view line);
     Result<Found> line_at_caret(std::string_view line);
@@ -51,13 +47,9 @@ private:
     Result<> pass(std::size_t letters);
 
     const QuillHands& hands_;
-    const QuillHands::Place& place_;
     const TakenText& taken_;
-    UsersKeys* users_keys_;
-    std::stop_token stop_;
     ClipboardContent users_copy_;
     DesktopHistory::Time begun_;
-    std::chrono::steady_clock::time_point last_step_;
 
     std::shared_ptr<FieldText> field_; // null: it doesn't tell
     std::vector<FieldText::Line> known_;

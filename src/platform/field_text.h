@@ -38,6 +38,16 @@ public:
     virtual std::vector<Line> lines(std::stop_token stop = {}) = 0;
     // In place of what is selected. False: the program hasn't done it.
     virtual bool select(const Line& line, std::size_t from, std::size_t to, std::stop_token stop = {}) = 0;
+
+    // Where one writes in the element with the keyboard, which in a document is a paragraph.
+    struct Caret {
+        ElementReference element{};
+        std::int64_t place = -1; // as its program counts, so it means something only there
+
+        bool operator==(const Caret&) const = default;
+    };
+    virtual Caret caret(std::stop_token stop = {}) = 0;
+    virtual bool put_caret(std::int64_t place, std::stop_token stop = {}) = 0;
 };
 
 // Of the one with the keyboard. Null: the program tells of none.

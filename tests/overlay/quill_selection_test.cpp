@@ -140,11 +140,14 @@ TEST_F(QuillInAForm, ReplacesTheWholeTextWhereAPasteWouldBeAddedToIt) {
 
 TEST_F(QuillInWriter, TakesAWholeLetterButNothingThatAPlainTextCannotReplace) {
     struct Case {
-        std::string_view name, end;
+        std::string_view name, above;
     };
-    for (const auto& [name, end] :
-         {Case{"letter", "<text:p>Tom</text:p>"}, Case{"number", "<text:p><text:page-number/></text:p>"},
-          Case{"list", "<text:list><text:list-item><text:p>Tom</text:p></text:list-item></text:list>"}}) {
+    for (const auto& [name, above] :
+         {Case{"letter", "<text:p>One<text:line-break/>two</text:p><text:p/>"},
+          Case{"number", "<text:p><text:page-number/></text:p>"},
+          Case{"list", "<text:list><text:list-item><text:p>Tom</text:p></text:list-item></text:list>"},
+          Case{"comment",
+               "<text:p>It<office:annotation><text:p>Ask</text:p></office:annotation> is</text:p>"}}) {
         SCOPED_TRACE(name);
         const TestFolder own;
         const fs::path file = own / fmt::format("{}.fodt", name);
@@ -152,31 +155,33 @@ TEST_F(QuillInWriter, TakesAWholeLetterButNothingThatAPlainTextCannotReplace) {
             <office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"
                 xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"
                 office:version="1.3" office:mimetype="application/vnd.oasis.opendocument.text">
-            <office:body><office:text><text:p>Teh first.</text:p><text:p/>{}</office:text></office:body>
-            </office:document>)",
-                                                  end)));
+            <office:body><office:text><text:p>Teh first.</text:p>{}<text:p>Here</text:p><text:p>Ann</text:p>
+            </office:text></office:body></office:document>)",
+                                                  above)));
         const OpenProgram writer(office_with(own, file), file.filename().string());
         const auto selects = [&](std::string_view text) { // up to where its line begins
             (void)hands.keyboard.press_key_combo("shift+home");
             return eventually([&] { return hands.clipboard->selected_in(writer.window()) == text; }, 2s);
         };
         ASSERT_TRUE(eventually([&] { // it shows its window before it takes keys
-            (void)hands.keyboard.press_key_combo("ctrl+home");
-            (void)hands.keyboard.press_key_combo("end");
-            return selects("Teh first.");
+            for (const char* key : {"ctrl+end", "up", "end"})
+                (void)hands.keyboard.press_key_combo(key);
+            return selects("Here");
         }));
         ASSERT_TRUE(hands.keyboard.press_key_combo("end"));
         const DesktopWindow window = hands.windows->describe(writer.window());
         const auto taken = quill.take(window, {});
-        EXPECT_TRUE(selects("Teh first.")) << "the caret is where it was";
+        EXPECT_TRUE(selects("Here")) << "the caret is where it was";
         if (name != "letter") {
             EXPECT_FALSE(taken) << taken->text;
             continue;
         }
         ASSERT_TRUE(taken) << taken.error().sentence;
-        EXPECT_EQ(taken->text, "Teh first.\n\nTom");
-        const auto replaced = quill.replace(window, *taken, "The first.\n\nTom", {});
+        EXPECT_EQ(taken->text, "Teh first.\nOne\ntwo\n\nHere\nAnn");
+        const auto replaced = quill.replace(window, *taken, "The first.\nOne\ntwo\n\nHere\nAnn", {});
         EXPECT_TRUE(replaced) << replaced.error().sentence;
+        ASSERT_TRUE(hands.input->type_text(" I am"));
+        EXPECT_TRUE(selects("Here I am")) << "and he goes on there";
         ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+s"));
         EXPECT_TRUE(eventually([&] { return read_file(file).value_or("").contains(">The first.<"); }));
         EXPECT_FALSE(read_file(file).value_or("").contains("Teh"));

@@ -150,6 +150,19 @@ public:
         return select(bus, place, stop);
     }
 
+    Caret caret(std::stop_token stop) override {
+        BusConversation bus(bus_.connect(stop), slowest_program, stop);
+        Caret caret{field_};
+        bus.ask_property(field_, text, "CaretOffset", into(caret.place, property_number));
+        bus.finish();
+        return caret;
+    }
+
+    bool put_caret(std::int64_t place, std::stop_token stop) override {
+        BusConversation bus(bus_.connect(stop), slowest_program, stop);
+        return select(bus, {field_, std::int32_t(place), std::int32_t(place)}, stop);
+    }
+
 private:
     struct Place {
         const ElementReference& element;
