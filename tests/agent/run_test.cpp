@@ -1293,6 +1293,27 @@ TEST_F(AnAgentsRun, ClicksNothingThatItsLastPictureDidNotShowThere) {
     EXPECT_THAT(model.results_in(3).at(1).value("error", ""), HasSubstr("changed what lies at that place"));
 }
 
+TEST_F(AnAgentsRun, ClicksNothingByAPictureFromBeforeItHasTakenSomethingAway) {
+    int clicks = 0;
+    agent.tools.add("click", [&](const ToolCallContext&, const ToolArguments&) {
+        ++clicks;
+        return tool_ok("clicked");
+    });
+    agent.tools.add("press_key",
+                    [](const ToolCallContext&, const ToolArguments&) { return tool_ok("pressed"); });
+    const Json click = ScriptedModel::call("click", {{"x", 500}, {"y", 500}});
+    const auto key = [](const char* keys) { return ScriptedModel::call("press_key", {{"keys", keys}}); };
+    model.gives({click}).gives({click, key("ctrl+c"), click, key("ctrl+a, Delete"), click, key("delete")});
+    model.gives({click});
+    for (int i = 0; i < 3; ++i)
+        model.says("They are gone.");
+    agent.run("Delete the files");
+    const auto results = model.results_in(2);
+    EXPECT_THAT(results.at(4).value("error", ""), HasSubstr("changed what lies at that place"));
+    EXPECT_TRUE(results.at(5).value("skipped", false));
+    EXPECT_EQ(clicks, 4) << "and by the next picture again";
+}
+
 TEST_F(AnAgentsRun, TypesNothingForAProgramThatShowsNoWindowYet) {
     agent.tools.add("open_app", [](const ToolCallContext&, const ToolArguments&) {
         ToolOutcome opened = tool_ok("Opened Calc.");

@@ -11,6 +11,7 @@
 #include "agent/tools/files/diagnostics.h"
 #include "base/text.h"
 #include "desktop/agent_window.h"
+#include "desktop/keyboard.h"
 #include "desktop/pointed_place.h"
 #include "desktop/screenshots.h"
 
@@ -43,12 +44,19 @@ std::string gist(const Json& result) {
     return truncate_ellipsis(trim(end.substr(end.find_last_of('\n') + 1)), 120);
 }
 
-// After a deletion the next row of a list lies where this one was.
+// What lies behind it in a list moves up, and may look the same.
+bool takes_something_away(const ToolCall& call) {
+    constexpr std::string_view keys[] = {"delete", "del", "shift+delete", "shift+del", "ctrl+x"};
+    const auto combos = split_key_combos(lower_case(ToolArguments(call.args).text("keys")));
+    return call.name == "press_key" &&
+           std::ranges::any_of(combos, [&](const std::string& combo) { return is_one_of(combo, keys); });
+}
+
 bool points_at_something_else(const ToolCall& call, const std::shared_ptr<const Picture>& seen,
                               const std::shared_ptr<const Picture>& now) {
     const ToolArguments arguments(call.args);
     const auto x = arguments.number("x"), y = arguments.number("y");
-    if (!call.tool->points || !call.tool->does_work || !x || !y || !seen || !now) return false;
+    if (!x || !y || !seen || !now) return false;
     const auto pixel = [](double thousandth, std::int32_t length) {
         return std::clamp(std::int32_t(thousandth * length / 1000), 0, length - 1);
     };
@@ -158,10 +166,13 @@ private:
         const auto look_beforehand = [&]() -> Result<> {
             before_ = services_.capture.capture_screen().value_or(Screenshot());
             document_before_ = own_document();
-            const bool is_as_seen =
-                !has_acted_ || !points_at_something_else(call, run_.desktop.picture.picture, before_.picture);
+            const bool may_have_moved =
+                has_acted_ && call.tool->points && call.tool->does_work &&
+                (has_taken_away_ ||
+                 points_at_something_else(call, run_.desktop.picture.picture, before_.picture));
             has_acted_ = true;
-            return is_as_seen ? Result<>() : fail(notes::moved_away, notes::point_again);
+            has_taken_away_ |= takes_something_away(call);
+            return may_have_moved ? fail(notes::moved_away, notes::point_again) : Result<>();
         };
         const auto look_afterwards = [&](ToolOutcome& outcome) {
             if (is_on_desktop(call) && outcome.failed())
@@ -396,9 +407,10 @@ private:
     const std::size_t refused_before_ = run_.ledger.refused.size();
     std::optional<std::string_view> skipped_since_; // why nothing more is done on the desktop
     bool window_changed_ = false;
-    bool lacks_picture_ = false; // of what the steps that were skipped have to start from
-    bool has_acted_ = false;     // on the desktop, since the picture by which the model points
-    bool is_forbidden_ = false;  // something, by the user or a rule; the model has not heard of it yet
+    bool lacks_picture_ = false;  // of what the steps that were skipped have to start from
+    bool has_acted_ = false;      // on the desktop, since the picture by which the model points
+    bool has_taken_away_ = false; // likewise
+    bool is_forbidden_ = false;   // something, by the user or a rule; the model has not heard of it yet
 };
 
 } // namespace
