@@ -9,6 +9,8 @@
 
 namespace zizo {
 
+bool is_file_manager(const DesktopWindow& window); // also a dialog of one
+
 // Tells which folder a window of a file manager shows. From any thread; a file manager that hangs costs a
 // second or two.
 class FileManagers {

@@ -81,6 +81,7 @@ protected:
     Guard guard{guard_settings, confirmations, events};
     const AgentDesktop desktop{windows,  controls,  capture,       context, input,
                                keyboard, clipboard, confirmations, guard,   clock};
+    PretendedSharedDesktop shared_desktop;
     ToolCalls run;
 };
 
@@ -131,6 +132,68 @@ TEST_F(DesktopTools, LeaveItToTheUserWhetherHisWorkMayGo) {
     EXPECT_TRUE(is_asked("press_key", {{"keys", "alt+v"}}));
     show_column({{10, 10, 40, 20}, {170, 10, 40, 20}, {10, 40, 200, 20}, {180, 70, 20, 20}});
     EXPECT_FALSE(is_asked("press_key", {{"keys", "alt+v"}})) << "a list with a long button that adds to it";
+}
+
+TEST_F(DesktopTools, TakeForTheirOwnWorkOnlyWhatIsInAWindowThatHasComeUpSince) {
+    const auto begun = run.desktop.begun = std::chrono::steady_clock::now();
+    run.desktop.shared = &shared_desktop;
+    run.desktop.own = {{.window = 7, .title = "Letter", .opened = true}};
+    run.desktop.target = {8, "Question"};
+    for (const char* name : {"Close without Saving", "Cancel", "Save"})
+        show_control(ControlType::button, name);
+    const auto is_asked = [&](DesktopHistory::Window past) {
+        shared_desktop.past.windows[7] = past;
+        windows.windows = {{.id = 8, .title = "Question", .program = "gedit", .owner = 7},
+                           {.id = 7, .title = "Letter", .program = "gedit"}};
+        const std::size_t before = questions;
+        call("click_element", {{"name", "Close without Saving"}});
+        return questions > before;
+    };
+    is_asked({}); // whether the program may be controlled
+    EXPECT_TRUE(is_asked({})) << "a file was only opened there, beside what the user had written";
+    EXPECT_TRUE(is_asked({.opened = {begun - 1s}})) << "while another run kept the history";
+    EXPECT_FALSE(is_asked({.opened = {begun + 1s}}));
+    EXPECT_TRUE(is_asked({.opened = {begun + 1s}, .typed_in = begun + 2s}));
+}
+
+TEST_F(DesktopTools, LeaveItToTheUserWhetherAFileManagerMayDeleteForGood) {
+    for (const char* name : {"Cancel", "Delete"})
+        show_control(ControlType::button, name);
+    const auto is_asked = [&](const char* class_name, const char* tool, Json arguments) {
+        windows.windows = {
+            {.id = 8, .title = "Attention", .class_name = class_name, .program = "program", .owner = 7},
+            {.id = 7, .title = "Letters", .class_name = class_name, .program = "program"}};
+        run.desktop.target = {8, "Attention"};
+        const std::size_t before = questions;
+        call(tool, std::move(arguments));
+        return questions > before;
+    };
+    is_asked("Gedit", "click_element", {{"name", "Cancel"}}); // whether the program may be controlled
+    EXPECT_FALSE(is_asked("Gedit", "click_element", {{"name", "Delete"}})) << "as \"Save as\" does";
+    EXPECT_FALSE(is_asked("Thunar", "click_element", {{"name", "Cancel"}}));
+    EXPECT_FALSE(is_asked("Thunar", "press_key", {{"keys", "escape"}}));
+    EXPECT_TRUE(is_asked("Thunar", "click_element", {{"name", "Delete"}}));
+    EXPECT_TRUE(is_asked("org.gnome.Nautilus", "press_key", {{"keys", "enter"}}));
+    EXPECT_TRUE(is_asked("Thunar", "type_text", {{"text", "\n"}}));
+    show_control(ControlType::edit, "New name");
+    EXPECT_FALSE(is_asked("Thunar", "press_key", {{"keys", "enter"}})) << "it asks how to call a folder";
+    show_control(ControlType::button, "Overwrite");
+    EXPECT_TRUE(is_asked("Pcmanfm", "click_element", {{"name", "Overwrite"}}));
+    EXPECT_FALSE(is_asked("Gedit", "click_element", {{"name", "Overwrite"}}));
+}
+
+TEST_F(DesktopTools, AnswerNoDialogThatTheirOwnKeysHaveJustOpened) {
+    const DesktopWindow folder{.id = 7, .title = "Letters", .class_name = "Thunar", .program = "thunar"},
+        dialog{.id = 8, .title = "Attention", .class_name = "Thunar", .program = "thunar", .owner = 7};
+    for (const char* name : {"Cancel", "Delete"})
+        show_control(ControlType::button, name);
+    windows.windows = {folder};
+    call("press_key", {{"keys", "ctrl+a"}}); // whether the program may be controlled
+    allows = false;
+    input.done.clear();
+    input.pressed = [&] { windows.windows = {dialog, folder}; };
+    EXPECT_THAT(call("press_key", {{"keys", "shift+delete, enter"}}).value("error", ""), HasSubstr("Denied"));
+    EXPECT_EQ(input.done.size(), 1);
 }
 
 TEST_F(DesktopTools, ClickWhereTheLastPictureShowsIt) {

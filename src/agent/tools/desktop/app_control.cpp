@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+#include <utility>
+
 namespace zizo {
 
 namespace {
@@ -60,9 +62,14 @@ Result<AgentDesktop::Focus> AgentDesktop::allow_keys(const ToolCallContext& cont
     return Focus{std::move(window), std::move(note)};
 }
 
-Result<AgentDesktop::Focus> AgentDesktop::keep_keyboard(const ToolCallContext& context, Focus focus) const {
-    if (focus.window.id == 0 || windows.foreground() == focus.window.id) return focus;
-    return allow_keys(context);
+Result<AgentDesktop::Focus> AgentDesktop::keep_keyboard(const ToolCallContext& context, Focus focus,
+                                                        const std::string& keys) const {
+    for (WindowId checked = 0; focus.window.id != 0;) {
+        if (windows.foreground() != focus.window.id) focus = TRY(allow_keys(context));
+        if (std::exchange(checked, focus.window.id) == focus.window.id) break;
+        TRY(check_answer(context, checked, [&] { return Result<std::string>(keys); }));
+    }
+    return focus;
 }
 
 } // namespace zizo

@@ -39,8 +39,9 @@ struct AgentDesktop {
     };
     Result<Focus> allow_keys(const ToolCallContext& context,
                              AgentWindow::Aim aim = AgentWindow::Aim::focus) const;
-    // The same after a longer look at what is there: another window may have got the keyboard meanwhile.
-    Result<Focus> keep_keyboard(const ToolCallContext& context, Focus focus) const;
+    // The same right before these keys go. Another window may have got the keyboard meanwhile, such as a
+    // dialog that they would answer.
+    Result<Focus> keep_keyboard(const ToolCallContext& context, Focus focus, const std::string& keys) const;
 
     // The one that the run means, in front if it could be taken for another there.
     Result<WindowId> window_to_read(const ToolCallContext& context) const;

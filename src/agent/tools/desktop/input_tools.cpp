@@ -184,7 +184,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     if (formatted) text = *formatted;
     TRY(desktop.check_text_for(window, context, text));
     // He may have answered in our window, and only what has the keyboard tells what he has begun there.
-    const auto kept = TRY(desktop.keep_keyboard(context, focus));
+    const auto kept = TRY(desktop.keep_keyboard(context, focus, is_blank(text) ? "enter" : text));
     TRY(spare_users_selection(desktop, context, window));
     TRY(spare_users_line(desktop, context, window));
     desktop.window_of(context).note_use(window.id);
@@ -246,29 +246,31 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     if (combos.empty()) return fail("no keys provided");
     const std::string &first = lower_combos.front(), &last = lower_combos.back();
     const auto focus = TRY(desktop.allow_keys(context));
-    const WindowId window = focus.window.id;
-    if (window == 0 && !is_for_desktop(first))
+    if (focus.window.id == 0 && !is_for_desktop(first))
         return fail("no window is in front, so no key was pressed", "- focus_window the one that is meant");
     DesktopState& run = context.desktop;
     run.launcher_may_be_open |= std::ranges::any_of(lower_combos, may_open_launcher);
     TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
-    if (window != 0 && replaces_selection(first)) TRY(spare_users_selection(desktop, context, focus.window));
-    TRY(desktop.check_answer(context, window, [&] { return Result<std::string>(keys); }));
+    if (focus.window.id != 0 && replaces_selection(first))
+        TRY(spare_users_selection(desktop, context, focus.window));
+    AgentDesktop::Focus now = TRY(desktop.keep_keyboard(context, focus, keys));
+    const WindowId window = now.window.id;
     const WindowId cell = run.writes_in_cell;
     desktop.window_of(context).note_use(window);
     if (std::ranges::none_of(lower_combos, leaves_cell)) run.writes_in_cell = cell;
     if (last == "f2") run.may_open_cell = window;
     run.went_through_desktop |= std::ranges::any_of(lower_combos, is_for_desktop);
     using enum DesktopState::Answered;
-    if (focus.window.owner != 0 && is_enter(last))
+    if (now.window.owner != 0 && is_enter(last))
         run.answered = desktop.windows.has_suggestions(window) ? by_text : by_press;
-    std::optional<AgentDesktop::Focus> meant = TRY(desktop.keep_keyboard(context, focus));
+    bool is_first = true;
     TRY(desktop.keyboard.press_keys(combos, context.stop, [&](const std::string& combo) -> Result<Addressee> {
-        if (!meant) { // the last one may have brought another window to the front
+        if (!std::exchange(is_first, false)) { // the last one may have brought another window to the front
             desktop.window_of(context).look_around();
-            meant = TRY(desktop.allow_keys(context));
+            const WindowId before = now.window.id;
+            now = TRY(desktop.allow_keys(context));
+            if (now.window.id != before) now = TRY(desktop.keep_keyboard(context, now, combo));
         }
-        const auto now = *std::exchange(meant, std::nullopt);
         return is_for_desktop(lower_case(combo)) ? Addressee() : addressee_in(now, context);
     }));
     run.keyed = system_clock().steady_now();

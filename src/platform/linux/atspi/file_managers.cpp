@@ -19,15 +19,16 @@
 
 namespace zizo {
 
-namespace {
-
-bool is_file_manager(std::string_view class_name) {
+bool is_file_manager(const DesktopWindow& window) {
     // Lower case, without the maker's domain that some put before it.
     constexpr std::array<std::string_view, 8> known = {"nautilus", "nemo",       "caja",    "thunar",
                                                        "pcmanfm",  "pcmanfm-qt", "dolphin", "konqueror"};
-    const auto name = lower_case(class_name.substr(class_name.rfind('.') + 1));
+    const auto name =
+        lower_case(std::string_view(window.class_name).substr(window.class_name.rfind('.') + 1));
     return std::ranges::find(known, name) != known.end();
 }
+
+namespace {
 
 // From "/home/ann/Letters", "~/Letters" or "file:///home/ann/Letters". Only of a folder that is there.
 std::optional<fs::path> folder_from(std::string_view text) {
@@ -275,7 +276,7 @@ public:
     std::optional<fs::path> folder_in(WindowId window, std::stop_token stop) override {
         x_.discard_events();
         DesktopWindow described = windows_.describe(window);
-        if (!is_file_manager(described.class_name)) return {};
+        if (!is_file_manager(described)) return {};
         return FolderQuestion(x_, controls_, std::move(described), std::move(stop)).answer();
     }
 
