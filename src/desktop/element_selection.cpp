@@ -1,11 +1,25 @@
-// What the user has begun where a run is about to type.
+// What is there already where a run is about to type.
 #include "base/regular_expression.h"
 #include "base/text.h"
 #include "desktop/elements.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace zizo {
+
+namespace {
+
+bool has_ending(std::string_view name) {
+    const std::string ending = std::filesystem::path(trim(name)).extension().string();
+    return ending.size() > 1 && is_letter(ending[1]);
+}
+
+bool names_file(std::string_view text) {
+    return text.starts_with('/') || text.starts_with("~/") || has_ending(text);
+}
+
+} // namespace
 
 // Some programs still offer as selected what no longer is. So the field has to say so too.
 std::string Elements::users_selection(Clipboard& clipboard) {
@@ -30,6 +44,18 @@ std::string Elements::users_unsent_line() {
         accessibility_.line_before_caret(terminals.front().reference, 1s, stop_).value_or("");
     const auto found = prompt.find(line);
     return found ? std::string(trim(std::string_view(line).substr(found->end))) : "";
+}
+
+// "Save as" marks it without its ending, which would stay behind the new one.
+Result<> Elements::select_old_file_name(std::string_view new_one) {
+    if (window_.owner == 0 || !names_file(new_one)) return {};
+    const Nodes fields = texts_with_keyboard();
+    const auto old =
+        std::ranges::find_if(fields, [](const AccessibleNode& field) { return has_ending(field.value); });
+    if (old != fields.end()) return select_content(placed(*old));
+    if (!fields.empty() || !finds_nothing_at_all()) return {};
+    TRY(press("end")); // a browser's own dialogs tell of no control
+    return press("shift+home");
 }
 
 ElementFinder::Nodes Elements::texts_with_keyboard() {

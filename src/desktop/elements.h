@@ -33,6 +33,8 @@ public:
     std::string users_selection(Clipboard& clipboard);
     // What he has begun behind the prompt of a terminal; likewise.
     std::string users_unsent_line();
+    // In a dialog's field, so that another one that is typed there replaces all of it.
+    Result<> select_old_file_name(std::string_view new_one);
     // Only of controls that take a value. In a drop-down list it is chosen.
     Result<Done> set_value(const ElementTarget& target, std::string_view text);
 

@@ -319,6 +319,23 @@ TEST_F(ElementsTest, fill_in_a_file_name_whose_ending_the_program_has_changed) {
     }
 }
 
+TEST_F(ElementsTest, give_way_to_another_file_name_with_their_ending) {
+    const auto is_selected = [&](WindowId owner, const char* held, const char* typed) {
+        windows_.windows = {{.id = 7, .title = "Save As", .program = "gedit", .owner = owner}};
+        controls_.nodes = {control(ControlType::edit, "Name")};
+        controls_.nodes[0].has_focus = true;
+        controls_.nodes[0].value = held;
+        input_.done.clear();
+        EXPECT_TRUE(elements().select_old_file_name(typed));
+        return !input_.done.empty();
+    };
+    EXPECT_TRUE(is_selected(3, "draft.txt", "plan.txt"));
+    EXPECT_TRUE(is_selected(3, "draft.txt", "/home/ann/Documents/"));
+    EXPECT_FALSE(is_selected(3, "draft.txt", "plan")) << "which gets the same ending";
+    EXPECT_FALSE(is_selected(3, "/home/ann/Documents/", "plan.txt")) << "it goes on from there";
+    EXPECT_FALSE(is_selected(0, "draft.txt", "plan.txt")) << "a text in an editor";
+}
+
 TEST_F(ElementsTest, tell_what_the_user_has_begun_in_a_terminal) {
     controls_.nodes = {control(ControlType::document, "Terminal")};
     controls_.nodes[0].has_focus = true;

@@ -194,6 +194,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const bool may_open_cell = context.desktop.users != 0 && !is_ended && app != AppKind::terminal &&
                                !desktop.keyboard.has_field(window, context.stop);
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
+    TRY(desktop.elements(context, window).select_old_file_name(trim(text)));
     const auto how = enter_text(desktop.keyboard, text, by_paste, addressee_in(kept, context), context.stop,
                                 [&] { return confirm_rows(desktop, window, context.stop); });
     if (!how) return fail("typing task failed: " + how.error().sentence);
