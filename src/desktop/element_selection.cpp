@@ -58,6 +58,12 @@ Result<> Elements::select_old_file_name(std::string_view new_one) {
     return press("shift+home");
 }
 
+std::string Elements::chosen_cell() {
+    const Nodes filled = ask({.types = {ControlType::data_item}, .hidden_too = false, .limit = 1s});
+    const auto chosen = std::ranges::find_if(filled, &AccessibleNode::has_focus);
+    return chosen == filled.end() ? "" : chosen->value;
+}
+
 ElementFinder::Nodes Elements::texts_with_keyboard() {
     Nodes texts = ask({.types = {ControlType::document, ControlType::edit, ControlType::text},
                        .hidden_too = false,

@@ -35,6 +35,7 @@ public:
     std::string users_unsent_line();
     // In a dialog's field, so that another one that is typed there replaces all of it.
     Result<> select_old_file_name(std::string_view new_one);
+    std::string chosen_cell(); // of a spreadsheet: what stands there
     // Only of controls that take a value. In a drop-down list it is chosen.
     Result<Done> set_value(const ElementTarget& target, std::string_view text);
 

@@ -483,6 +483,8 @@ TEST_F(Office, TakesRowsAsTheyAreTyped) {
     EXPECT_THAT(agent.call("type_text", {{"text", "July\t50\nAugust\t60\n"}}), HasSubstr("via paste"));
     EXPECT_TRUE(comes_to_show(R"(dataitem: A1: July\n- dataitem: B1: 50\n- dataitem: A2: August)"))
         << agent.call("read_app_content");
+    EXPECT_THAT(agent.call("type_text", {{"text", "May\t30\nJune\t40\n"}}),
+                HasSubstr(R"(in a cell that holds \"July\")"));
 }
 
 TEST_F(Office, TakesALetterAndShowsItsDialogs) {

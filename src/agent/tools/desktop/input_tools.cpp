@@ -194,9 +194,19 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const bool may_open_cell = context.desktop.users != 0 && !is_ended && app != AppKind::terminal &&
                                !desktop.keyboard.has_field(window, context.stop);
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
-    TRY(desktop.elements(context, window).select_old_file_name(trim(text)));
-    const auto how = enter_text(desktop.keyboard, text, by_paste, addressee_in(kept, context), context.stop,
-                                [&] { return confirm_rows(desktop, window, context.stop); });
+    Elements elements = desktop.elements(context, window);
+    TRY(elements.select_old_file_name(trim(text)));
+    const bool are_rows = by_paste && is_spreadsheet(window) && text.find_first_of("\t\n") != text.npos;
+    const std::string replaced = are_rows ? elements.chosen_cell() : "";
+    const auto how =
+        enter_text(desktop.keyboard, text, by_paste, addressee_in(kept, context), context.stop,
+                   [&] { return replaced.empty() && confirm_rows(desktop, window, context.stop); });
+    if (!how && !replaced.empty())
+        return fail(
+            "typing task failed: " + how.error().sentence,
+            fmt::format("The rows would begin in a cell that holds \"{}\". Unless that may go, cancel "
+                        "there and choose an empty one.",
+                        truncate_ellipsis(on_one_line(replaced), 120)));
     if (!how) return fail("typing task failed: " + how.error().sentence);
     if (may_open_cell && desktop.keyboard.types_into_cell(window, context.stop))
         context.desktop.writes_in_cell = window.id;
