@@ -196,7 +196,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
     Elements elements = desktop.elements(context, window);
     TRY(elements.select_old_file_name(trim(text)));
-    const bool are_rows = by_paste && is_spreadsheet(window) && text.find_first_of("\t\n") != text.npos;
+    const bool are_rows = by_paste && is_calc(window) && text.find_first_of("\t\n") != text.npos;
     const std::string replaced = are_rows ? elements.chosen_cell() : "";
     const auto how =
         enter_text(desktop.keyboard, text, by_paste, addressee_in(kept, context), context.stop,
