@@ -1,5 +1,6 @@
 #include "desktop/element_kinds.h"
 
+#include "base/keyboard_signs.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
 
@@ -84,12 +85,8 @@ bool takes_value(const AccessibleNode& node) {
 
 std::string plain_signs(std::string_view text) {
     std::string plain;
-    for (const char32_t sign : to_characters(fold_look_alikes(text))) {
-        const bool is_dash = (sign >= U'\u2010' && sign <= U'\u2015') || sign == U'\u2212';
-        const bool is_apostrophe = sign >= U'\u2018' && sign <= U'\u201B';
-        const bool is_quote = sign >= U'\u201C' && sign <= U'\u201F';
-        append_character(plain, is_dash ? U'-' : is_apostrophe ? U'\'' : is_quote ? U'"' : sign);
-    }
+    for (const char32_t sign : to_characters(fold_look_alikes(text)))
+        append_character(plain, keyboard_sign(sign));
     return plain;
 }
 

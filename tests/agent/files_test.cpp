@@ -307,6 +307,10 @@ TEST_F(FileTools, FindLinesWhateverEndsThem) {
         {"It’s “nice” –  \r\nyes", "It's \"nice\" -\nyes", "It's \"so\nnice\" -\nyes",
          "It’s “so\r\nnice” –  \r\nyes"},
         {"it’s, it's", "it's", "is", "it’s, is"},
+        // What the model has changed itself is meant, also where it can hardly be seen.
+        {"It is \"so\".  \nyes", "is \"so\".\nyes", "is “so”.\nyes", "It is “so”.  \nyes"},
+        {"a\u00A0= “b”", "a = “b”", "a = \"b\"", "a\u00A0= \"b\""},
+        {"a – “b”", "a - “b”", "a - ”b“", "a – ”b“"},
     };
     for (const auto& [before, old_text, new_text, after] : cases) {
         const std::string path = put("a.txt", before);
@@ -319,6 +323,14 @@ TEST_F(FileTools, FindLinesWhateverEndsThem) {
         call("write_file", {{"path", put("a.txt", "a\r\nb\r\n")}, {"content", "a\nx\nb\n"}});
     EXPECT_EQ(content("a.txt"), "a\r\nx\r\nb\r\n");
     EXPECT_EQ(written.changed_lines->removed, 0);
+
+    const std::string odd = put("a.txt", "a\r\r\nb\r\r\n");
+    EXPECT_THAT(error_of("edit_file", {{"path", odd}, {"old_text", "b"}, {"new_text", "b"}}),
+                StartsWith("Nothing was changed in"));
+    call("write_file", {{"path", odd}, {"content", "c\n"}, {"append", true}});
+    EXPECT_EQ(content("a.txt"), "a\r\r\nb\r\r\nc\n");
+    call("write_file", {{"path", odd}, {"content", "c\n"}});
+    EXPECT_EQ(content("a.txt"), "c\n");
 }
 
 TEST_F(FileTools, LoseNoEditOfSeveralRuns) {

@@ -343,6 +343,7 @@ TEST(ToolArguments, AreRepaired) {
         {"read_file", {{"file_path", "a"}}, {{"path", "a"}}},
         {"read_file", {{"path", nullptr}, {"filename", "a"}}, {{"path", "a"}}},
         {"write_file", {{"text", "a"}, {"mode", "append"}}, {{"content", "a"}, {"append", true}}},
+        {"write_file", {{"text", "a"}, {"mode", "a"}}, {{"content", "a"}, {"append", true}}},
         {"read_file", {{"file", "a"}, {"filepath", "b"}}, {{"path", "b"}, {"file", "a"}}},
         {"write_file", {{"path", "a"}, {"file_path", "b"}}, {{"path", "a"}, {"file_path", "b"}}},
         {"edit_file",

@@ -292,6 +292,10 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
         return tool_error(fmt::format("old_text appears {} times in {}", count, path.string()),
                           "- include more surrounding lines to make it unique, or set replace_all.");
 
+    if (after == before->text)
+        return tool_error(
+            fmt::format("Nothing was changed in {}: it reads the same with new_text.", path.string()));
+
     const auto written = before->bytes ? encode_for_file(after, *before->bytes) : after;
     if (!written) return lacks_letters(path, *before->bytes);
     if (const auto done = write_into_file(path, *written); !done)
@@ -300,7 +304,7 @@ ToolOutcome edit_file_tool(const fs::path& path, const ToolArguments& arguments)
         tool_ok(fmt::format("Edited {} ({} replacement{}).", path.string(), count, count > 1 ? "s" : ""));
     outcome.amount = counted(count, "replacement");
     outcome.changed_lines = line_change_counts(before->text, after);
-    outcome.changed = after != before->text;
+    outcome.changed = true;
     return outcome;
 }
 

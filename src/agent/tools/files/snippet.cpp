@@ -1,9 +1,11 @@
 #include "agent/tools/files/snippet.h"
 
+#include "base/keyboard_signs.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -12,11 +14,6 @@ namespace zizo {
 namespace {
 
 constexpr std::string_view windows_end = "\r\n", unix_end = "\n", blanks = " \t";
-
-// What stands in letters, and a model writes as the keyboard has it.
-constexpr std::pair<std::string_view, char> signs[] = {{"‘", '\''}, {"’", '\''},     {"“", '"'},
-                                                       {"”", '"'},  {"„", '"'},      {"–", '-'},
-                                                       {"—", '-'},  {"\u00A0", ' '}, {"\u202F", ' '}};
 
 std::size_t count_occurrences(std::string_view text, std::string_view wanted) {
     std::size_t count = 0;
@@ -28,6 +25,11 @@ std::size_t count_occurrences(std::string_view text, std::string_view wanted) {
 
 // ---- What differs without being seen
 
+bool is_ascii(char32_t sign) { return sign < 0x80; }
+bool is_within_character(std::string_view text, std::size_t at) {
+    return at < text.size() && (static_cast<unsigned char>(text[at]) & 0xC0) == 0x80;
+}
+
 enum class Unseen { line_ends, signs_and_blanks };
 
 struct Plain {
@@ -37,6 +39,12 @@ struct Plain {
     std::size_t original(std::size_t at) const {
         return at + (std::ranges::lower_bound(shortened, at) - shortened.begin());
     }
+    std::size_t place_of(std::size_t original_place) const {
+        const auto places = std::views::iota(std::size_t(0), text.size() + 1);
+        const auto behind = std::ranges::upper_bound(places, original_place, {},
+                                                     [this](std::size_t at) { return original(at); });
+        return behind - places.begin() - 1;
+    }
 };
 
 Plain make_plain(std::string_view text, Unseen unseen) {
@@ -45,6 +53,7 @@ Plain make_plain(std::string_view text, Unseen unseen) {
         const std::string_view rest = text.substr(at);
         std::size_t taken = 1;
         std::string_view kept = rest.substr(0, 1);
+        char on_keyboard;
         if (rest.starts_with(windows_end)) {
             kept = "";
         } else if (unseen == Unseen::signs_and_blanks && blanks.contains(rest[0])) {
@@ -52,13 +61,12 @@ Plain make_plain(std::string_view text, Unseen unseen) {
             const std::string_view next = rest.substr(taken);
             const bool ends_line = next.starts_with(unix_end) || next.starts_with(windows_end);
             kept = ends_line ? "" : rest.substr(0, taken);
-        } else if (unseen == Unseen::signs_and_blanks) {
-            const auto sign =
-                std::ranges::find_if(signs, [&](const auto& each) { return rest.starts_with(each.first); });
-            if (sign != std::end(signs)) {
-                taken = sign->first.size();
-                kept = {&sign->second, 1};
-            }
+        } else if (unseen == Unseen::signs_and_blanks && !is_ascii(static_cast<unsigned char>(rest[0]))) {
+            kept = first_characters(rest, 1);
+            taken = kept.size();
+            const char32_t sign = keyboard_sign(to_characters(kept)[0]);
+            on_keyboard = char(sign);
+            if (is_ascii(sign)) kept = {&on_keyboard, 1};
         }
         plain.shortened.insert(plain.shortened.end(), taken - kept.size(), plain.text.size());
         plain.text += kept;
@@ -84,30 +92,32 @@ std::vector<std::string_view> line_ends(std::string_view text, std::size_t begin
 // Only what is new in `with` is written: the rest stays as it was, whatever the model has made of it.
 SnippetReplacement replace_unseen(std::string_view text, std::string_view snippet, std::string_view with,
                                   Unseen unseen) {
-    const Plain all = make_plain(text, unseen), old = make_plain(snippet, unseen),
-                fresh = make_plain(with, unseen);
-    const std::size_t shorter = std::min(old.text.size(), fresh.text.size());
+    const std::size_t shorter = std::min(snippet.size(), with.size());
     std::size_t head = 0, tail = 0;
-    while (head < shorter && old.text[head] == fresh.text[head])
+    while (head < shorter && snippet[head] == with[head])
         ++head;
-    while (head + tail < shorter &&
-           old.text[old.text.size() - 1 - tail] == fresh.text[fresh.text.size() - 1 - tail])
+    while (is_within_character(snippet, head) || is_within_character(with, head))
+        --head;
+    while (head + tail < shorter && snippet[snippet.size() - 1 - tail] == with[with.size() - 1 - tail])
         ++tail;
-    const std::size_t begin_of_new = fresh.original(head),
-                      end_of_new = fresh.original(fresh.text.size() - tail);
-    const auto lines = split(with.substr(begin_of_new, end_of_new - begin_of_new), unix_end);
-    const std::size_t lines_before = std::ranges::count(old.text.substr(0, head), '\n');
+    while (is_within_character(snippet, snippet.size() - tail))
+        --tail;
+    const auto lines = split(with.substr(head, with.size() - tail - head), unix_end);
+
+    const Plain all = make_plain(text, unseen), old = make_plain(snippet, unseen);
+    const std::size_t begin_in_old = old.place_of(head), end_in_old = old.place_of(snippet.size() - tail),
+                      lines_before = std::ranges::count(old.text.substr(0, begin_in_old), '\n');
 
     SnippetReplacement replaced;
     std::size_t done = 0;
     for (std::size_t at = all.text.find(old.text); at != std::string::npos;
          at = all.text.find(old.text, at + old.text.size())) {
-        const std::size_t end = at + old.text.size(), begin_of_old = all.original(at + head);
-        const auto ends = line_ends(text, all.original(at), all.original(end));
+        const std::size_t begin_of_old = all.original(at + begin_in_old);
+        const auto ends = line_ends(text, all.original(at), all.original(at + old.text.size()));
         replaced.text.append(text.substr(done, begin_of_old - done)).append(lines.front());
         for (std::size_t line = 1; line < lines.size(); ++line)
             replaced.text.append(ends[std::min(lines_before + line, ends.size()) - 1]).append(lines[line]);
-        done = all.original(end - tail);
+        done = all.original(at + end_in_old);
         ++replaced.count;
     }
     replaced.text.append(text.substr(done));
@@ -135,7 +145,8 @@ SnippetReplacement replace_snippet(std::string_view text, std::string_view snipp
 
 std::string replace_whole_text(const std::string& text, std::string_view with) {
     if (!text.contains(windows_end)) return std::string(with);
-    return replace_snippet(text, replace_all(text, windows_end, unix_end), with).text;
+    SnippetReplacement replaced = replace_snippet(text, replace_all(text, windows_end, unix_end), with);
+    return replaced.count > 0 ? std::move(replaced.text) : std::string(with);
 }
 
 std::string lines_with(std::string_view text, std::string_view snippet) {
