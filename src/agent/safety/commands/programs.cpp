@@ -179,6 +179,10 @@ bool evaluates_variables(std::string_view command) {
     return command.contains("$[");
 }
 
+// What the machine has, and how it is.
+constexpr std::string_view asking_programs =
+    "acpi findmnt free groups last lpstat lsblk lscpu lshw lsmod lspci lsusb vmstat w who";
+
 // Of programs that do many things, the words with which they only tell something.
 constexpr std::pair<std::string_view, std::string_view> asking[] = {
     {"apt", "list policy search show"},
@@ -196,6 +200,7 @@ constexpr std::pair<std::string_view, std::string_view> asking[] = {
     {"systemctl --user", "is-active is-enabled list-timers list-unit-files list-units show status"}};
 
 bool only_asks(const PlainCommand& command) {
+    if (is_listed(command.program, asking_programs)) return true;
     const std::string text = command.text() + " ";
     return std::ranges::any_of(asking, [&](const auto& row) {
         const auto& [program, words] = row;
