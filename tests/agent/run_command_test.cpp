@@ -371,6 +371,15 @@ TEST_F(Commands, TellANoFromAFailure) {
         {"touch a.jpg; mv -f *.jpg *.png Images/; sh -c 'echo 2 tests failed; exit 1'", false},
         {"mv * Images/", true},
         {"for f in *; do mv $f ${f// /_}; done", true},
+        // The disk tells what was left out.
+        {"touch 'a [1].jpg' b.jpg; mkdir -p Backup '[2] old'; cp *.jpg '[2] old' Backup", false},
+        {"touch b.jpg; cp b.jpg *.gif Backup", true},
+        {"touch b.jpg; cp b.jpg *.gif *old Backup 2>/dev/null", false},
+        {"touch b.jpg; cp -r b.jpg *.gif *old Backup 2>/dev/null", true},
+        {"touch b.tmp; rm b.tmp *.bak", true},
+        {"mkdir -p Backup; cp Pictures/* Backup/", false},
+        {"mv *.gif Backup/ 2>/dev/null", false},
+        {"rm *.gif 2>/dev/null", false},
     };
     for (const auto& [line, is_a_no] : cases) {
         run("echo tea > list");

@@ -272,9 +272,8 @@ private:
 
     void note_success(const ToolCall& call, std::string_view label, const ToolOutcome& outcome) {
         RunLedger& ledger = run_.ledger;
-        // Helpers may only have looked around, and a command may have had nothing to move.
-        const bool did_nothing =
-            outcome.changed == false && (call.tool->effect == Effect::own || outcome.found_nothing);
+        // Helpers may only have looked around.
+        const bool did_nothing = outcome.changed == false && call.tool->effect == Effect::own;
         if (call.tool->does_work && does_more_than_look(call) && !writes_into_scratch(call) && !did_nothing)
             ++ledger.effects;
         run_.scratch_files.call_succeeded(call);

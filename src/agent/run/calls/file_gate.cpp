@@ -314,10 +314,6 @@ void FileGate::call_ended(ToolOutcome& outcome) {
     FileChanges changes = services_.file_history.call_ended(std::move(kept_), context_.stop);
     learn_from(changes);
     if (outcome.failed()) return;
-    // `mv *.jpg Photos` complains, and had nothing to move.
-    if (outcome.found_nothing && !text_member(outcome.data, "stderr").value_or("").empty() &&
-        changes.files.empty() && changes.made.empty() && changes.moved.empty())
-        outcome.changed = false;
     if (changes.warning) outcome.data["undo_warning"] = *changes.warning;
     auto& collisions = changes.collisions;
     if (!std::ranges::all_of(collisions, &FileChanges::Collision::may_be_meant)) {

@@ -1,6 +1,7 @@
 #include "agent/tools/commands/exit_codes.h"
 
 #include "agent/safety/commands/programs.h"
+#include "base/file_names.h"
 #include "base/process_tree.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
@@ -24,33 +25,94 @@ std::string program_of(const ShellCommand& command) {
     return command.words.empty() ? "" : command.words[0].text;
 }
 
-// `mv *.jpg *.png Images/ 2>/dev/null` has done its work where there is no PNG.
-bool misses_only_patterns(const ReadLine& line, std::string_view program) {
-    int names_left = 1000;
-    bool hides_errors = false, misses_some = false;
-    for (const PlainCommand& command : line.runs().commands) {
-        const bool is_it = command.program == program;
-        hides_errors |= is_it && std::ranges::count(command.writes, "/dev/null") > 0;
-        for (const std::string& word : command.operands()) {
-            const bool is_pattern = word.find_first_of("*?[") != word.npos,
-                       is_there = !files_matching(path_in(command.folder, word), names_left).empty();
-            if (is_it && !is_pattern && !is_there && !word.contains('$')) return false;
-            misses_some |= is_pattern && !is_there;
-        }
-    }
-    return hides_errors && misses_some;
+// "mv: cannot move 'old' to a subdirectory of itself, 'old/old'" and "mv: 'a' and 'a' are the same file", in
+// any language.
+bool lies_there_already(std::string_view error) {
+    static const RegularExpression the_same(R"(^(mv|cp): [^'‘]*['‘]([^'’]+)['’][^'‘]*['‘]\2(/[^'’]*)?['’])");
+    return !is_blank(error) && std::ranges::all_of(split(trim(error), "\n"), [](std::string_view line) {
+        return the_same.found_in(line);
+    });
 }
 
-bool moves(std::string_view program) { return is_listed(program, "cp mv"); }
+// ---- What `cp`, `mv` and `rm` leave out
 
-// "mv: cannot stat '*.png': …", "mv: cannot move 'old' to a subdirectory of itself, 'old/old'" and "mv: 'a'
-// and 'a' are the same file", in any language: all that could be moved was.
-bool had_only_nothing_to_move(std::string_view error) {
-    static const RegularExpression nothing(
-        R"(^(mv|cp): [^'‘]*['‘]([^'’]*[*?\[][^'’]*['’]|([^'’]+)['’][^'‘]*['‘]\3(/[^'’]*)?['’]))");
-    return !is_blank(error) && std::ranges::all_of(split(trim(error), "\n"), [](std::string_view line) {
-        return nothing.found_in(line);
+bool takes_files(std::string_view program) { return is_listed(program, "cp mv rm"); }
+
+struct Taking {
+    std::vector<fs::path> names{}; // as they are written, so some may be patterns
+    fs::path target{};             // of `rm` there is none
+};
+
+std::vector<Taking> takings_of(const ReadLine& line, std::string_view programs) {
+    std::vector<Taking> all;
+    std::vector<std::string> rounds; // of the loop: `for f in *.jpg *.png`
+    for (const PlainCommand& command : line.runs().commands) {
+        std::vector<std::string> words = command.operands();
+        if (command.program == "for")
+            rounds.assign(words.begin() + std::min<std::size_t>(2, words.size()), words.end());
+        if (!is_listed(command.program, programs) || words.empty()) continue;
+        Taking& taking = all.emplace_back();
+        if (command.program != "rm") {
+            taking.target = path_in(command.folder, words.back());
+            words.pop_back();
+        }
+        const bool are_unseen = std::ranges::any_of(words, [](auto& word) { return word.contains('$'); });
+        for (const std::string& word : are_unseen ? rounds : words)
+            taking.names.push_back(path_in(command.folder, word));
+    }
+    return all;
+}
+
+std::vector<fs::path> files_named(const fs::path& name) {
+    int names_left = 100'000;
+    return is_there(name) ? std::vector{name} : files_matching(name, names_left);
+}
+
+bool lies_whole(const fs::path& file, const fs::path& copy) {
+    std::error_code unknown;
+    if (!is_folder(file))
+        return is_there(copy) && fs::file_size(file, unknown) == fs::file_size(copy, unknown);
+    return leads_to_folder(copy) &&
+           std::ranges::all_of(fs::directory_iterator(file, unknown), [&](const fs::directory_entry& entry) {
+               return lies_whole(entry.path(), copy / entry.path().filename());
+           });
+}
+
+bool is_pattern(const fs::path& name) { return name.native().find_first_of("*?[") != std::string::npos; }
+
+bool has_left_nothing_out(const Taking& taking) {
+    const auto place_of = [&](const fs::path& file) {
+        return leads_to_folder(taking.target) ? taking.target / file.filename() : taking.target;
+    };
+    return std::ranges::all_of(taking.names, [&](const fs::path& name) {
+        const auto left = files_named(name);
+        if (left.empty()) return is_pattern(name) || taking.target.empty() || is_there(place_of(name));
+        return std::ranges::all_of(left, [&](const fs::path& file) {
+            return named_within_dir(taking.target, file) || lies_whole(file, place_of(file));
+        });
     });
+}
+
+// `mv *.jpg *.png Images/` complains where there is no PNG, and has done its work.
+bool misses_only_patterns(const ReadLine& line, std::string_view program) {
+    const auto all = takings_of(line, program);
+    return std::ranges::all_of(all, has_left_nothing_out) &&
+           std::ranges::any_of(
+               all, [](const Taking& taking) { return std::ranges::any_of(taking.names, is_pattern); });
+}
+
+// As far as one knows before it runs, when other commands may still make something.
+bool has_nothing_to_take(const ReadLine& line) {
+    const auto makes_no_file = [](const PlainCommand& command) {
+        return takes_files(command.program) || zizo::only_looks(command) ||
+               is_listed(command.program, "done for mkdir");
+    };
+    const auto finds_nothing = [](const Taking& taking) {
+        return std::ranges::all_of(taking.names,
+                                   [](const fs::path& name) { return files_named(name).empty(); });
+    };
+    return std::ranges::all_of(line.runs().commands, makes_no_file) &&
+           std::ranges::all_of(takings_of(line, "cp mv rm"), finds_nothing);
 }
 
 // What the last command of a pipe reads from.
@@ -74,7 +136,7 @@ bool stands_alone(std::string_view line, const ShellCommand& command, const Shel
 
 } // namespace
 
-ExitCodes::ExitCodes(const ReadLine& line) : line_(&line) {
+ExitCodes::ExitCodes(const ReadLine& line) : line_(&line), had_nothing_to_take_(has_nothing_to_take(line)) {
     const auto& commands = line.written().commands;
     bool is_in_group = false;
     std::set<std::size_t> lengths; // of later pipes, which bash tells apart by nothing else
@@ -101,7 +163,8 @@ ExitCodes::ExitCodes(const ReadLine& line) : line_(&line) {
         }
     }
     const auto may_say_no = [](const ShellCommand& command) {
-        return does(program_of(command), says_no) || moves(program_of(command)) || !command.writes.empty();
+        return does(program_of(command), says_no) || takes_files(program_of(command)) ||
+               !command.writes.empty();
     };
     int ends[2];
     if ((part_.empty() && (commands.size() < 2 || std::ranges::none_of(commands, may_say_no))) ||
@@ -134,8 +197,10 @@ bool ExitCodes::has_failed(const ShellCommand* command, int exit_code, std::stri
     constexpr int reader_had_enough = 141, as_curl_says_it = 23;
     if (exit_code == 0 || exit_code == reader_had_enough || !works(command)) return false;
     const std::string program = command ? program_of(*command) : "";
-    return !(exit_code == 1 && (does(program, says_no) || misses_only_patterns(*line_, program) ||
-                                (moves(program) && had_only_nothing_to_move(error)))) &&
+    const auto has_done_all = [&] {
+        return lies_there_already(error) || (!had_nothing_to_take_ && misses_only_patterns(*line_, program));
+    };
+    return !(exit_code == 1 && (does(program, says_no) || (takes_files(program) && has_done_all()))) &&
            !(exit_code == as_curl_says_it && program == "curl");
 }
 

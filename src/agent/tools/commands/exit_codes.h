@@ -31,6 +31,7 @@ private:
     bool has_found_nothing(std::string_view last_command, std::string_view error) const;
 
     const ReadLine* line_ = nullptr;
+    bool had_nothing_to_take_ = false;      // for `cp`, `mv` and `rm`, so these have failed
     std::vector<const ShellCommand*> part_; // whose ends count; null: a group, of which little is known
     std::string sign_;                      // how many ends it has, and for a single command its program
     Descriptor told_, tells_;
