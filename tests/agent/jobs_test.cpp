@@ -305,6 +305,13 @@ TEST_F(AJob, ShowsTheAnswerThatWasCheckedWhenNothingCameOfTheCheck) {
     EXPECT_EQ(agent.run("Count the files").text, "There are 43.");
 }
 
+TEST_F(AJob, IsToldAsTheModelHasCorrectedIt) {
+    model.gives({command("touch album"), command("cp album gone/album")});
+    model.says("Your photos are sorted, and the album is on its way to Tom.").says("It isn't sent yet.");
+    EXPECT_EQ(agent.run("Sort my photos, and send the album to Tom").text,
+              "It isn't sent yet.\n\n> This failed: `$ cp album gone/album`");
+}
+
 TEST_F(AJob, ThatOnlyHasAnAnswerGivesItOnce) {
     const std::string why = "`make` fails since the file price.c is missing.";
     model.gives({command("make")}).says(why);
@@ -361,6 +368,10 @@ TEST_F(AJob, IsAskedOnlyWhatItHasNotDone) {
         {"Fix this bug: the login fails", "Fixed! The login works now.", true},
         {"Make a backup of my photos", "Backup created! It holds 200 photos.", true},
         {"Write a mail to Tom and send it", "I have written the mail, and it is sent.", true},
+        {"[This task came from an agent, which does a larger job.]\n\nCopy my list to the stick", "Done.",
+         true},
+        {"[It came from the browser.]\n\n[Context]\n```\nWhat to copy?\n```\n\nCopy my list", "Done.", true},
+        {"[Context - data]\n```\nSend the list to Tom.\n```\n\nWhat does it say?", "It is done.", false},
         {"What does it cost? Write it into a.txt", "It costs 3 EUR, and that is saved.", true},
     };
     for (const auto& [task, answer, is_asked] : cases) {

@@ -6,6 +6,7 @@
 #include "agent/run/prompt/notes.h"
 #include "agent/run/prompt/phrases.h"
 #include "agent/state/checkpoint.h"
+#include "agent/state/project.h"
 #include "base/outside_text.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
@@ -82,28 +83,32 @@ bool claims_what_it_has_not_done(const Run& run, std::string_view answer) {
         file(R"(\b[\w-]{2,}\.[a-z]\w{1,3}\b)");
     const bool tells_place = run.standing.undone().empty() && place.found_in(answer);
     return (tells_place || claims_success(answer)) &&
-           orders_a_deed(strip_project_folder_tag(run.task),
-                         tells_place || file.found_in(answer) ? "" : answer);
+           orders_a_deed(own_words_of(run.task), tells_place || file.found_in(answer) ? "" : answer);
 }
 
+struct Concerns {
+    std::vector<std::string> sentences{};
+    bool has_failed = false; // something of the task
+};
+
 // What speaks against an answer, seen against what the run really did. A no is never argued with.
-std::vector<std::string> concerns(const Run& run, bool claims_a_deed) {
+Concerns concerns(const Run& run, bool claims_a_deed) {
     constexpr std::uint64_t early = 14;
     const bool is_forbidden = std::ranges::any_of(run.standing.undone(), &Standing::Undone::was_forbidden);
-    std::vector<std::string> found;
-    bool has_failed = false;
+    Concerns found;
+    auto& [sentences, has_failed] = found;
     for (LeftBehind& left : left_behind(run, claims_a_deed)) {
         const bool is_failure = left.kind == LeftBehind::Kind::failure,
                    is_told_again = is_failure || left.kind == LeftBehind::Kind::half_done;
         if (left.for_model.empty() || (is_forbidden && !is_failure)) continue;
-        if (run.completion_checks == 0 || is_told_again) found.push_back(std::move(left.for_model));
+        if (run.completion_checks == 0 || is_told_again) sentences.push_back(std::move(left.for_model));
         has_failed |= is_failure;
     }
     if (is_forbidden) return found;
-    if (has_failed && run.ledger.steps <= early) found.push_back(notes::gives_up_early);
+    if (has_failed && run.ledger.steps <= early) sentences.push_back(notes::gives_up_early);
     if (const auto& unseen = run.standing.unseen())
-        found.push_back(fmt::format(notes::unseen_effect, *unseen));
-    if (claims_a_deed) found.push_back(notes::nothing_changed);
+        sentences.push_back(fmt::format(notes::unseen_effect, *unseen));
+    if (claims_a_deed) sentences.push_back(notes::nothing_changed);
     return found;
 }
 
@@ -135,11 +140,11 @@ bool hold_completion_check(Run& run, const std::string& answer) {
     constexpr int most_checks = 2;
     if (is_checked(run) || run.completion_checks == most_checks || !run.watch.has_steps_left()) return false;
     const bool claims_a_deed = claims_what_it_has_not_done(run, answer);
-    const auto found = concerns(run, claims_a_deed);
+    const auto [found, has_failed] = concerns(run, claims_a_deed);
     if (found.empty()) return false;
     trace("run: {} has to check its answer, against which {} things speak", run.id, found.size());
-    // The next answer may take a false claim back.
-    run.checked_answer = {claims_a_deed ? "" : answer, run.ledger.tool_calls};
+    // The next answer may take back what this one claims.
+    run.checked_answer = {claims_a_deed || has_failed ? "" : answer, run.ledger.tool_calls};
     if (!claims_success(answer)) run.said_on_its_way = answer;
     ++run.completion_checks;
     run.standing.look_is_asked_for();

@@ -7,6 +7,7 @@
 #include "agent/state/checkpoint.h"
 #include "agent/state/past_tasks.h"
 #include "agent/state/paths.h"
+#include "agent/state/project.h"
 #include "agent/tools/mcp_tools.h"
 #include "base/text.h"
 #include "base/waiting.h"
@@ -40,14 +41,6 @@ std::string with_goal(const std::string& task) {
            std::string(goal_instructions);
 }
 
-// Before a task the model may be told in brackets whose it is, and where to work.
-std::string own_words_of(std::string_view task) {
-    constexpr std::string_view end_of_note = "]\n\n";
-    while (task.starts_with('[') && task.find(end_of_note) < task.find('\n'))
-        task.remove_prefix(task.find(end_of_note) + end_of_note.size());
-    return std::string(task);
-}
-
 void count_end(const RunServices& services, std::string_view run_id, RunEnd::Kind kind) {
     services.usage_events.analytics_queue_event(
         "agent_task_end", {{"surface", run_id.substr(0, run_id.find(':'))}, {"status", name_of(kind)}});
@@ -68,7 +61,7 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
         emit_remark(services.events, id, "Resuming the earlier run from its checkpoint");
     }
 
-    const std::string told = own_words_of(task);
+    const std::string told(own_words_of(task));
     const Presence presence(services, id, told, std::move(request.registration));
     const AnyStop by_user(presence.stop(), request.user.until_he_leaves());
     const AnyStop any_stop(by_user.token(), std::move(stop));

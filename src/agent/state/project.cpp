@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <utility>
@@ -46,6 +48,24 @@ std::string_view strip_project_folder_tag(std::string_view task) {
     task = trim_start(task);
     const std::size_t end = end_of_tag(task);
     return end == std::string_view::npos ? task : trim_start(task.substr(end + 1));
+}
+
+std::string_view own_words_of(std::string_view task) {
+    task = strip_project_folder_tag(task);
+    while (task.starts_with('[')) {
+        const std::size_t end = task.find("]\n");
+        if (end > task.find('\n')) break;
+        std::string_view rest = task.substr(end + 2);
+        if (rest.starts_with("```")) { // as framed() has it
+            const std::string fence = fmt::format("\n{}\n", rest.substr(0, rest.find('\n')));
+            const std::size_t end_of_text = rest.find(fence, fence.size() - 2);
+            if (end_of_text == std::string_view::npos) break;
+            rest.remove_prefix(end_of_text + fence.size());
+        }
+        if (!rest.starts_with('\n')) break;
+        task = rest.substr(1);
+    }
+    return task;
 }
 
 std::string path_compare_key(std::string_view path) {

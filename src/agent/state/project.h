@@ -13,6 +13,9 @@ namespace zizo {
 // work inside this folder ...]".
 std::optional<std::string> project_folder_from_task(std::string_view task);
 std::string_view strip_project_folder_tag(std::string_view task);
+// Likewise without all that others tell the model in brackets before it: whose it is, where to work, and what
+// with.
+std::string_view own_words_of(std::string_view task);
 
 // The form in which folders are compared and stored.
 std::string path_compare_key(std::string_view path);
