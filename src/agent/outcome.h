@@ -35,8 +35,7 @@ struct ToolOutcome {
     // Whether files, programs or windows are different now, as the tool saw it afterwards. None: it can't
     // tell.
     std::optional<bool> changed{};
-    bool needs_another_name = false; // what it was to write; so that is refused, and not left out elsewhere
-    bool found_nothing = false;      // by a command: its exit code 1 is an answer
+    bool found_nothing = false; // by a command: its exit code 1 is an answer
     bool still_waiting = false; // for something that goes on, such as a job: neither progress nor its absence
 
     std::optional<std::string> amount{}; // for the feed, what it brought: "12 lines"

@@ -408,8 +408,10 @@ TEST_F(AJob, ThatHasChangedNothingHasAnswered) {
         EXPECT_EQ(end.is_success(), !is_told) << line;
         EXPECT_EQ(ending(), Ending::answered);
     }
-    model.gives({command("mv *.jpg Taxes")}).says("Your photos are moved.").says("There are none.");
-    EXPECT_EQ(agent.run("Move my photos to Taxes").text, "There are none.") << "nothing fails, nor is done";
+    for (const char* claim : {"Your photos are moved.", "Deine Fotos sind dort."}) {
+        model.gives({command("mv *.jpg Taxes")}).says(claim).says("There are none.");
+        EXPECT_EQ(agent.run("Move my photos to Taxes").text, "There are none.") << "nothing is done";
+    }
 }
 
 TEST_F(AJob, GoesOnWithAPlanOfWhichMoreThanTheLastStepIsOpen) {

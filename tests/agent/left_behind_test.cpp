@@ -132,52 +132,73 @@ TEST_F(WhatATaskLeaves, IsAJobThatFailedBehindItsBack) {
     }
 }
 
+// But a server doesn't make up for a build.
 TEST_F(WhatATaskLeaves, IsNoServerThatRunsByNow) {
-    const auto starts = [&](const char* line) {
+    in_shop("echo '[ \"$PORT$2\" ] && sleep 1000' > serve; echo 'sleep 1000' > other");
+    const auto starts = [&](std::string_view line) {
         return ScriptedModel::call("job_start", {{"command", line}, {"cwd", shop.string()}, {"wait_ms", 0}});
     };
-    model.gives({starts("sleep no-port")}).does([&] {
-        EXPECT_TRUE(eventually([&] { return !agent.jobs.all().back()->is_running(); }));
-        return ScriptedModel::reply({starts("PORT=5601 sleep 1000")});
-    });
-    model.says("It runs on port 5601.");
-    EXPECT_EQ(agent.run("Start the server").text, "It runs on port 5601.");
+    const struct {
+        const char *first, *then;
+        bool is_it;
+    } cases[] = {
+        {"sh serve", "PORT=5601 sh serve", true},
+        {"sh serve", "sh serve --port 5601", true},
+        {"sh serve", "touch ready; sh serve --host localhost", true},
+        {"sh serve", "sh other", false},
+        {"sh serve && sh other", "sh other", false},
+        {"sh -e serve", "sh -e other", false},
+        {"sh -e serve", "sh -u other", false},
+    };
+    for (const auto& [first, then, is_it] : cases) {
+        model.gives({starts(first)}).does([&] {
+            EXPECT_TRUE(eventually([&] { return !agent.jobs.all().back()->is_running(); }));
+            return ScriptedModel::reply({starts(then)});
+        });
+        model.says("It runs.");
+        if (!is_it) model.says("It runs.");
+        const std::string answer = agent.run("Start the server").text;
+        EXPECT_EQ(answer == "It runs.", is_it) << first << ", then " << then << ": " << answer;
+        for (const auto& job : agent.jobs.all())
+            job->stop();
+    }
 }
 
-TEST_F(WhatATaskLeaves, IsAFailureThatOtherWorkHasNotMadeUpFor) {
+TEST_F(WhatATaskLeaves, IsAFailureAfterWhichItHasDoneNoOtherWork) {
     const struct {
-        std::vector<const char*> commands; // each in a reply of its own
-        std::size_t steps;                 // with the last word, and again after a check
-        const char* told;                  // to the model, when it may still do something
+        std::vector<std::vector<const char*>> replies;
+        const char* told; // to the model, when it may still do something
         Ending ending;
     } cases[] = {
-        {{"cp 1.txt 1.pdf", "cp 2.txt no/2.pdf", "cp 3.txt 3.pdf"},
-         5,
-         "nothing since shows that it was fixed: 2. $ cp 2.txt no/2.pdf - FAILED",
-         Ending::fell_short},
-        {{"cp 1.txt 1.pdf", "cp 2.txt no/2.pdf", "cp 3.txt 3.pdf", "cp 2.txt 2.pdf"}, 5, "", Ending::done},
-        {{"cp 2.txt no/2.pdf", "cat 2.txt > no/2.pdf", "cat 2.txt > 2.pdf"}, 4, "", Ending::done},
-        {{"sh -c 'exit 3'", "touch 2.pdf"}, 3, "Before this, $ sh -c 'exit 3' failed", Ending::done},
-        {{"touch a", "mv 1.txt no/1.txt", "cp 2.txt no/2.pdf"},
-         5,
-         "nothing since shows that it was fixed: 2. $ mv 1.txt no/1.txt - FAILED",
-         Ending::fell_short},
-        // The name was only guessed.
-        {{"cp 4.txt 4.pdf", "cp 3.txt 3.pdf"}, 3, "Before this, $ cp 4.txt 4.pdf failed", Ending::done},
+        {{{"cp 2.txt no/2.pdf"}, {"cp 3.txt 3.pdf"}},
+         "Before this, $ cp 2.txt no/2.pdf failed",
+         Ending::done},
+        {{{"cp 2.txt no/2.pdf"}, {"cp 3.txt 3.pdf"}, {"touch 4.pdf"}}, "", Ending::done},
+        {{{"cp 2.txt no/2.pdf"}, {"mkdir no"}, {"cp 2.txt no/2.pdf"}}, "", Ending::done},
+        {{{"touch a"}, {"cp 2.txt no/2.pdf"}, {"ls"}}, "FAILED", Ending::fell_short},
+        {{{"touch a"}, {"mv 1.txt no/1.txt"}, {"cp 2.txt no/2.pdf"}}, "FAILED", Ending::fell_short},
+        {{{"touch a"}, {"cp 2.txt no/2.pdf | tail -3"}}, "FAILED", Ending::fell_short},
+        {{{"cp 2.txt no/2.pdf", "cp 3.txt 3.pdf"}}, "FAILED", Ending::fell_short},
     };
-    for (const auto& [commands, steps, told, expected] : cases) {
-        in_shop("rm -f *; touch 1.txt 2.txt 3.txt");
+    for (const auto& [replies, told, expected] : cases) {
+        in_shop("rm -rf *; touch 1.txt 2.txt 3.txt");
         const std::size_t before = model.requests().size();
-        for (const char* line : commands)
-            model.gives({command(line)});
+        for (const auto& lines : replies) {
+            std::vector<Json> calls;
+            std::ranges::transform(lines, std::back_inserter(calls),
+                                   [&](auto line) { return command(line); });
+            model.gives(calls);
+        }
         model.says("All are converted.");
         if (expected != Ending::done) model.says("All are converted.");
-        const std::string answer = agent.run("Convert the texts").text;
-        EXPECT_EQ(answer.contains("This failed: `$ cp 2.txt no/2.pdf`"), expected != Ending::done) << answer;
-        EXPECT_EQ(ending(), expected) << commands.back();
-        ASSERT_EQ(model.requests().size() - before, steps) << commands.back();
+        const std::string answer = agent.run("Convert the texts").text, last = replies.back().back();
+        EXPECT_EQ(answer.contains("This failed: `$ cp 2.txt no/2.pdf"), expected != Ending::done) << answer;
+        EXPECT_FALSE(answer.contains("1.txt")) << "that was answered by the next try";
+        EXPECT_EQ(ending(), expected) << last;
+        EXPECT_EQ(model.requests().size() - before, replies.size() + (expected == Ending::done ? 1 : 2))
+            << last;
         const std::string last_word = model.requests().back()["contents"].back().dump();
-        EXPECT_THAT(last_word, HasSubstr(told));
+        EXPECT_THAT(last_word, HasSubstr(told)) << last;
         EXPECT_EQ(last_word.contains("failed") || last_word.contains("FAILED"), *told != '\0') << last_word;
     }
 }

@@ -2,7 +2,9 @@
 
 #include "agent/run/prompt/notes.h"
 #include "agent/safety/commands/command_line.h"
+#include "agent/safety/commands/programs.h"
 #include "base/outside_text.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 
 #include <fmt/format.h>
@@ -49,16 +51,40 @@ LeftBehind failed_job(const JobSummary& job) {
             .for_user = sentence_about({"$ " + job.command})};
 }
 
+// Without numbers, and without what belongs to an option that the other one doesn't have.
+std::vector<std::string> words_beside(const PlainCommand& command, const PlainCommand& other) {
+    static const RegularExpression number(R"((^|:)[\d.:]+$)"); // also "localhost:8001"
+    std::vector<std::string> words, values;
+    std::string_view option;
+    for (const std::string& argument : command.arguments) {
+        const bool is_value = !option.empty() && !other.has_argument(option);
+        const bool is_option = argument.starts_with('-');
+        option = is_option && argument != "--" && !argument.contains('=') ? argument : std::string_view();
+        if (const std::string word = number.replace_all(argument, ""); !is_option && !word.empty())
+            (is_value ? values : words).push_back(word);
+    }
+    return words.empty() ? values : words;
+}
+
+bool does_the_same(const PlainCommand& one, const PlainCommand& other) {
+    return one.program == other.program && one.folder == other.folder &&
+           words_beside(one, other) == words_beside(other, one);
+}
+
 // A server whose port was taken runs on another one now.
 bool was_tried_again(const JobSummary& failed, const std::vector<JobSummary>& jobs) {
-    const auto program_of = [](const JobSummary& job) {
-        const ReadLine line(job.command, job.cwd);
-        return line.runs().commands.empty() ? "" : line.runs().commands.back().program;
+    const ReadLine line(failed.command, failed.cwd);
+    const auto does_it_all = [&](const JobSummary& later) {
+        const ReadLine later_line(later.command, later.cwd);
+        return std::ranges::all_of(line.runs().commands, [&](const PlainCommand& command) {
+            return only_looks(command) ||
+                   std::ranges::any_of(later_line.runs().commands,
+                                       [&](const PlainCommand& now) { return does_the_same(command, now); });
+        });
     };
     const auto is_it = [&](const JobSummary& job) { return job.job_id == failed.job_id; };
     return std::any_of(std::ranges::find_if(jobs, is_it), jobs.end(), [&](const JobSummary& later) {
-        return !later.has_failed_unread && later.mandate == failed.mandate && later.cwd == failed.cwd &&
-               program_of(later) == program_of(failed);
+        return !later.has_failed_unread && later.mandate == failed.mandate && does_it_all(later);
     });
 }
 
@@ -84,9 +110,10 @@ LeftBehind open_steps(const RunLedger& ledger) {
 std::vector<LeftBehind> left_behind(const Run& run, bool claims_a_deed) {
     const bool has_only_answered = run.ledger.effects == 0 && !claims_a_deed;
     std::vector<LeftBehind> all;
-    for (const UndoneCall& call : run.standing.undone())
-        if (call.was_forbidden || !(is_researcher(run.id) || (has_only_answered && call.may_be_the_answer)))
-            all.push_back(undone(run, call));
+    for (const Standing::Undone& call : run.standing.undone()) {
+        const bool is_answered = has_only_answered && call.may_be_the_answer && !call.is_in_doubt;
+        if (call.was_forbidden || !(is_researcher(run.id) || is_answered)) all.push_back(undone(run, call));
+    }
     if (!run.standing.still_changed().empty())
         all.push_back({.kind = Kind::remark, .for_model = run.standing.still_changed(), .for_user = ""});
     // The last step may be the answer itself.

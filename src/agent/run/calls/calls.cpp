@@ -258,8 +258,8 @@ private:
     void judge(const ToolCall& call, std::string_view label, ToolOutcome& outcome) {
         if (outcome.screenshot) run_.watch.see_screen(*outcome.screenshot->picture);
         run_.standing.call_ended(call, outcome);
-        if (const auto doubts = run_.standing.take_doubts(); !doubts.empty())
-            outcome.data["earlier_failure"] = fmt::format(notes::earlier_failure, join(doubts, " and "));
+        if (const auto ended = run_.standing.take_ended(); !ended.empty())
+            outcome.data["earlier_failure"] = fmt::format(notes::earlier_failure, join(ended, " and "));
         if (gives_no_permission(call, outcome)) is_forbidden_ = true;
         if (is_a_no(outcome)) remember_refusal(call, outcome);
         if (is_a_no(outcome) && outcome.failed()) return note_refusal(label, outcome.data);

@@ -153,13 +153,10 @@ Result<std::string> FileGate::objection() const {
 }
 
 std::optional<ToolOutcome> FileGate::refuse() const {
-    if (const auto document = richer_document()) {
-        ToolOutcome refusal = tool_error(
+    if (const auto document = richer_document())
+        return tool_error(
             fmt::format(notes::more_than_markdown, document->string()),
             fmt::format("Take another name for a new document. {}", how_to_change_words(*document)));
-        refusal.needs_another_name = true;
-        return refusal;
-    }
     if (const auto file = unseen_file()) return show_unseen(*file);
     if (const auto open = file_open_elsewhere()) {
         services_.known_files.warned_of(task_, open->first);
@@ -181,7 +178,6 @@ ToolOutcome FileGate::show_unseen(const fs::path& file) const {
                                            : is_part ? notes::part_of_document_is_shown
                                                      : notes::all_of_document_is_shown;
     ToolOutcome refusal = tool_error(fmt::format(notes::not_seen, file.string()), std::string(what_is_shown));
-    refusal.needs_another_name = read.failed();
     if (!read.failed()) refusal.data.update(read.data);
     return refusal;
 }
