@@ -159,6 +159,8 @@ test.each([
     ["fix(upload): send seperate parts, and dont wait", "fix(upload): send separate parts, and don't wait"],
     ["Call get_total() for each seperate order, and recieve(order, [1]) after it.", "Call get_total() for each separate order, and recieve(order, [1]) after it."],
     ["As shown before \\citep{smith2020}, the seperate samples of $x_i$ were \\emph{dry}.", "As shown before \\citep{smith2020}, the separate samples of $x_i$ were \\emph{dry}."],
+    ["refactor: move teh parser into src/parser.ts", "refactor: move the parser into src/parser.ts"],
+    ["\\caption{The seperate samples of Smith et al.~\\cite{a,b}, as we recieved them.}", "\\caption{The separate samples of Smith et al.~\\cite{a,b}, as we received them.}"],
 ])('"Fix" mends the sure mistakes in %j', async (text, mended) => {
     expect(await fixedUnseen(text)).toBe(mended);
 });
@@ -183,7 +185,7 @@ test.each([
     "The video uses the Theora format, so search for theora.",
     "for i in items:\n    recieve(i)\nif (late ? a : b) return;",
     "if ! test_have_prereq PERL\nnocase ?\n    options.dot ?\n    : options.late ? first\nk,keep-going",
-    "def recieve(order):\n    return recieve(order, teh)\nseperate = get_total(order)\nprint('teh parcel')",
+    "def recieve(order):\n    return recieve(order, teh)\nseperate = get_total(order)\nprint('teh parcel')\nraise ValueError(order) from seperate\nlog('a'); // its the end",
     "public static teh thing;\nlet teh;\n@teh\n$teh is it\nteh => it\nfrom . import it",
     "See [the plan](#whats-the-plan).",
     "since\nfor\nfor\nfrom\nfrom\nat",

@@ -22,11 +22,19 @@ const everydayWords =
 const plainEnglish = new Set(commonestWords.slice(0, 100).filter((word) => word.length > 1));
 
 // Code that stands between words is taken out before its line is judged, and stays as it is: a call, with all that is
-// written together with it, and what is marked.
-const call = /(?<!\S)\S{0,80}?\w\((?!(?:s|es|ies)\))(?:[^()\n]|\([^()\n]{0,200}\)){0,400}\)\S*/g;
+// written together with it, what is marked, and the like.
 const takenOut = "·";
+const codeInProse = [
+    /(?<!\S)\S{0,80}?\w\((?!(?:s|es|ies)\))(?:[^()\n]|\([^()\n]{0,200}\)){0,400}\)\S*/g,
+    ...marked,
+    /\b[\w-]{1,80}(?:\/[\w.-]{1,80}){1,20}\.[a-z]{1,4}\b/g, // a file
+    /\bet al\b/g,
+];
+const takeOut = (code: string) => code.replace(/./g, takenOut);
 const withoutCode = (text: string) =>
-    [call, ...marked].reduce((rest, code) => rest.replace(code, (each) => each.replace(/./g, takenOut)), text);
+    codeInProse
+        .reduce((rest, code) => rest.replace(code, takeOut), text)
+        .replace(/^.*·\{.*/gm, (latex) => latex.replace(/[{}]/g, takenOut)); // what stands in its braces may be prose
 
 // Of what is left, one of these is enough, and of the next it takes two.
 const onlyInCode = [
@@ -37,12 +45,13 @@ const onlyInCode = [
 const alsoInProse = [
     new RegExp(takenOut),
     new RegExp(
-        `^\\s*(?:${anyOf(`case, class, const, def, echo, elif, export, fn, for, from, function, if, import, include, let,
-        local, package, private, protected, public, return, static, switch, until, using, var, while, with`)})\\s`,
+        `^\\s*(?:${anyOf(`assert, await, case, class, const, def, echo, elif, export, fn, for, from, function, if, import,
+        include, let, local, package, private, protected, public, raise, return, static, switch, throw, until, using, var,
+        while, with`)})\\s`,
     ),
     /^\s*[@#$.<"':?{[]/, // how lines begin, and end
     /(?:[;:]|["'],)\s*$/,
-    /(?:^|\s)[!?:;.|&=](?:\s|$)|\w,\w/, // a mark with too many spaces, or none
+    /(?:^|\s)(?:[!?:;.|&=]|\/\/)(?:\s|$)|\w,\w/, // a mark with too many spaces, or none
     /^\s*\S+(?:\s+\S+)?\s*$/, // two words at most
 ];
 const isCode = (line: string) =>
