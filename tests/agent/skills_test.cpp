@@ -164,6 +164,12 @@ TEST_F(AWordDocument, OfARunIsOpenedByLibreOfficeAndByOurReader) {
     EXPECT_THAT(office->output.text(), HasSubstr("# code"));
 }
 
+TEST_F(AWordDocument, TellsAnItemOfAListFromADate) {
+    create("~/new/letter", "1. Budget 2027\n\n2. Staff 2027\n\nOakfield\n\n5. Mai 2027\n\nHello");
+    EXPECT_THAT(part("word/document.xml"),
+                AllOf(HasSubstr(">1.\t<"), HasSubstr(">2.\t<"), HasSubstr(">5. Mai 2027<")));
+}
+
 TEST_F(AWordDocument, BeginsAtTheRightWhereItsLanguageDoes) {
     create(
         "~/new/letter",

@@ -10,7 +10,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <optional>
+#include <span>
 
 namespace zizo {
 
@@ -162,7 +164,24 @@ std::string docx_paragraph_xml(Line line, std::string_view runs, std::optional<s
     return fmt::format("<w:p>{}{}</w:p>", looks, runs);
 }
 
-std::string paragraph_of(std::string_view line, bool from_the_right) {
+// "5. Mai 2027" begins a letter, and "1. Budget 2027" stands beside "2. Staff".
+bool is_date(std::span<const std::string_view> lines, std::size_t place) {
+    static const RegularExpression date(R"(^\s*\d{1,2}\. \p{L}+\.? \d{4}\s*$)"), item(R"(^\s*\d+\. )");
+    const auto number_at = [&](std::size_t line) { return std::atoi(lines[line].data()); }; // up to its dot
+    if (!date.found_in(lines[place])) return false;
+    for (const int step : {-1, 1}) {
+        std::size_t beside = place + step;
+        while (beside < lines.size() && is_blank(lines[beside]))
+            beside += step;
+        if (beside < lines.size() && item.found_in(lines[beside]) &&
+            std::abs(number_at(beside) - number_at(place)) <= 1)
+            return false;
+    }
+    return true;
+}
+
+std::string paragraph_of(std::span<const std::string_view> lines, std::size_t place, bool from_the_right) {
+    const std::string_view line = lines[place];
     static constexpr std::string_view headings[] = {"Title", "Heading1", "Heading2", "Heading3"};
     const std::string_view text = trim(line);
     const auto paragraph = [&](std::string_view style, std::string_view markdown) {
@@ -185,8 +204,7 @@ std::string paragraph_of(std::string_view line, bool from_the_right) {
                "</w:pBdr></w:pPr></w:p>";
     for (const std::string_view bullet : {"- ", "* ", "• "})
         if (text.starts_with(bullet)) return list_item("•", bullet.size());
-    static const RegularExpression date(R"(^\d{1,2}\. \p{L}+\.? \d{4}$)"); // "5. Mai 2027"
-    if (digits <= 3 && text.substr(digits).starts_with(". ") && !date.found_in(text))
+    if (digits <= 3 && text.substr(digits).starts_with(". ") && !is_date(lines, place))
         return list_item(text.substr(0, digits + 1), digits + 2);
     if (text.starts_with("> ")) return paragraph("Quote", text.substr(2));
     return paragraph("", text);
@@ -263,7 +281,7 @@ std::string body_of(std::string_view markdown) {
             body += table_of({line, end}, direction);
             line = end - 1;
         } else if (!is_blank(*line)) {
-            body += paragraph_of(*line, direction);
+            body += paragraph_of(lines, line - lines.begin(), direction);
         }
     }
     return body;
