@@ -114,4 +114,16 @@ bool KnownFiles::has_warned_of(const std::string& task, const fs::path& file) co
     return warned_of_.contains(key(task, file));
 }
 
+void KnownFiles::changed_while_open(const fs::path& mark) {
+    const std::lock_guard held(lock_);
+    if (marks_.size() >= most) marks_.clear();
+    marks_[mark] = identity_of(mark, LastLink::stays);
+}
+
+bool KnownFiles::is_shown_as_before(const fs::path& mark) const {
+    const std::lock_guard held(lock_);
+    const auto known = marks_.find(mark);
+    return known != marks_.end() && known->second == identity_of(mark, LastLink::stays);
+}
+
 } // namespace zizo

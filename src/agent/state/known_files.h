@@ -39,6 +39,11 @@ public:
     void warned_of(const std::string& task, const fs::path& file);
     bool has_warned_of(const std::string& task, const fs::path& file) const;
 
+    // Of a document that a program has open and marks by a file beside it, with a new one whenever it reads
+    // or saves that: until then it shows the text from before the call.
+    void changed_while_open(const fs::path& mark);
+    bool is_shown_as_before(const fs::path& mark) const;
+
 private:
     struct Known {
         FileIdentity file{};
@@ -53,6 +58,7 @@ private:
     std::map<Reader, Files> seen_;
     std::map<std::string, FileIdentity> made_; // by task and path
     std::set<std::string> warned_of_;          // likewise
+    std::map<fs::path, FileIdentity> marks_;   // of documents that were changed
 };
 
 } // namespace zizo

@@ -306,9 +306,15 @@ Environment FileGate::environment() const {
 
 void FileGate::call_ended(ToolOutcome& outcome) {
     const bool has_left_files_alone = call_.tool->effect == Effect::files && outcome.changed == false;
-    if (outcome.failed() && has_left_files_alone) return void(kept_ = {}); // others have changed them
-    FileChanges changes = services_.file_history.call_ended(std::move(kept_), context_.stop);
-    learn_from(changes);
+    FileChanges changes;
+    if (outcome.failed() && has_left_files_alone) { // others have changed them
+        kept_ = {};
+    } else {
+        changes = services_.file_history.call_ended(std::move(kept_), context_.stop);
+        learn_from(changes);
+    }
+    if (const auto note = note_of_unsaved_changes(call_, changes, services_.known_files))
+        outcome.data["unsaved_changes"] = *note;
     if (outcome.failed()) return;
     if (changes.warning) outcome.data["undo_warning"] = *changes.warning;
     auto& collisions = changes.collisions;

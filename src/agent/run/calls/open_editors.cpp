@@ -72,17 +72,36 @@ std::optional<std::string> editor_with_changes_in(const fs::path& file,
     return std::nullopt;
 }
 
-std::optional<std::string> note_of_unsaved_changes(const ToolCall& call) {
-    std::set<std::string> open;
-    for (const fs::path& path : other_names(call).paths)
-        if (path.has_filename() &&
-            is_there(path.parent_path() / (".~lock." + path.filename().string() + "#")))
-            open.insert(to_valid_utf8(path.string()));
-    if (open.empty()) return std::nullopt;
-    return fmt::format(
-        "Open in LibreOffice: {}. Changes that are not saved there may be missing - save them first "
-        "if they matter.",
-        fmt::join(open, ", "));
+std::optional<std::string> note_of_unsaved_changes(const ToolCall& call, const FileChanges& changes,
+                                                   KnownFiles& known) {
+    const auto mark_of = [](const fs::path& file) {
+        return file.parent_path() / (".~lock." + file.filename().string() + "#");
+    };
+    std::set<fs::path> files(other_names(call).paths.begin(), other_names(call).paths.end());
+    for (const FileChange& change : changes.files) {
+        if (change.copy.empty() || change.was_written_by_others) continue;
+        known.changed_while_open(mark_of(change.place()));
+        files.insert(change.place());
+    }
+    std::set<std::string> open, shown_as_before;
+    for (const fs::path& file : files)
+        if (file.has_filename() && is_there(mark_of(file)))
+            (known.is_shown_as_before(mark_of(file)) ? shown_as_before : open)
+                .insert(to_valid_utf8(file.string()));
+    std::vector<std::string> notes;
+    if (!shown_as_before.empty())
+        notes.push_back(fmt::format(
+            "Changed while open in LibreOffice: {}. The window still shows the old text, and saving there "
+            "would bring that back: File > Reload there shows the new one. If it then asks whether changes "
+            "may "
+            "be dropped, answer no, and tell the user.",
+            fmt::join(shown_as_before, ", ")));
+    if (!open.empty())
+        notes.push_back(
+            fmt::format("Open in LibreOffice: {}. Changes that are not saved there may be missing "
+                        "- save them first if they matter.",
+                        fmt::join(open, ", ")));
+    return notes.empty() ? std::nullopt : std::optional(join(notes, " "));
 }
 
 FileIdentity document_open_in(const DesktopWindow& window) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "agent/state/keeper.h"
+#include "agent/state/known_files.h"
 #include "agent/tool.h"
 #include "base/file_identity.h"
 #include "platform/desktop_windows.h"
@@ -17,8 +19,10 @@ std::optional<std::string> editor_with_changes_in(const std::filesystem::path& f
                                                   std::span<const DesktopWindow> windows,
                                                   const std::optional<std::filesystem::path>& in_our_editor);
 
-// LibreOffice marks the documents that are open there. This is for the model, if a call names one.
-std::optional<std::string> note_of_unsaved_changes(const ToolCall& call);
+// LibreOffice marks the documents that are open there. This is for the model, if a call names or has changed
+// one.
+std::optional<std::string> note_of_unsaved_changes(const ToolCall& call, const FileChanges& changes,
+                                                   KnownFiles& known);
 
 // Of the file that the window shows by its title, as it lies on the disk. None where its program doesn't keep
 // it open and the title doesn't tell its folder.

@@ -1,7 +1,6 @@
 #include "agent/run/calls/perform_call.h"
 
 #include "agent/run/calls/file_gate.h"
-#include "agent/run/calls/open_editors.h"
 #include "agent/run/calls/tool_arguments.h"
 #include "agent/run/calls/watches.h"
 #include "agent/run/prompt/notes.h"
@@ -99,7 +98,6 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& who
     files.call_ended(outcome);
     repositories(outcome);
     lasting_places(outcome);
-    if (const auto note = note_of_unsaved_changes(call)) outcome.data["unsaved_changes"] = *note;
     // Last, for it takes a while in which the user may go on with his files.
     for (const fs::path& file : edited_by({&call, 1}))
         tell_what_broke(context, file, outcome);
