@@ -287,6 +287,16 @@ bool is_letter_or_digit(char32_t character) {
 
 bool is_control(char32_t character) { return u_charType(static_cast<UChar32>(character)) == U_CONTROL_CHAR; }
 
+char32_t keyboard_sign(char32_t character) {
+    const auto is_between = [=](char32_t first, char32_t last) {
+        return character >= first && character <= last;
+    };
+    if (is_between(U'\u2010', U'\u2015') || character == U'\u2212') return U'-';
+    if (is_between(U'\u2018', U'\u201B')) return U'\'';
+    if (is_between(U'\u201C', U'\u201F')) return U'"';
+    return character == U'\u00A0' || character == U'\u202F' ? U' ' : character;
+}
+
 std::optional<double> number_in(std::string_view text) {
     double number = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);

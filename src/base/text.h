@@ -49,6 +49,8 @@ bool is_white_space(char32_t character);
 bool is_letter(char32_t character);          // Alphabetic
 bool is_letter_or_digit(char32_t character); // Alphabetic or any numeric character
 bool is_control(char32_t character);
+// The quotes, dashes and blanks of letters as the keyboard has them. All others stay as they are.
+char32_t keyboard_sign(char32_t character);
 
 std::optional<double> number_in(std::string_view text); // a finite one, and nothing else
 

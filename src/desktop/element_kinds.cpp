@@ -1,6 +1,5 @@
 #include "desktop/element_kinds.h"
 
-#include "base/keyboard_signs.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
 

@@ -93,8 +93,7 @@ std::optional<std::string> note_of_unsaved_changes(const ToolCall& call, const F
         notes.push_back(fmt::format(
             "Changed while open in LibreOffice: {}. The window still shows the old text, and saving there "
             "would bring that back: File > Reload there shows the new one. If it then asks whether changes "
-            "may "
-            "be dropped, answer no, and tell the user.",
+            "may be dropped, answer no, and tell the user.",
             fmt::join(shown_as_before, ", ")));
     if (!open.empty())
         notes.push_back(

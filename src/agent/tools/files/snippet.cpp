@@ -1,6 +1,5 @@
 #include "agent/tools/files/snippet.h"
 
-#include "base/keyboard_signs.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
 
