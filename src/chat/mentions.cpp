@@ -48,8 +48,10 @@ Result<MentionResult> mention_window(ScreenContext& screen, const Mention& menti
     std::string label = seen.content.window.process_name;
     if (!seen.content.window.window_title.empty()) label += " - " + seen.content.window.window_title;
     std::string lines = app_content_lines(seen.content);
-    if (lines.empty()) lines = "(no readable accessible content; see the screenshot)\n";
-    if (seen.content.is_incomplete) lines += "(the program was busy, so more may be shown there)\n";
+    if (lines.empty())
+        lines = "(no readable accessible content; see the screenshot)\n";
+    else if (seen.content.is_incomplete)
+        lines += "(the program was busy, so more may be shown there)\n";
     return MentionResult{"window", label,
                          framed(fmt::format("[WINDOW - {}]", label), truncate_with_note(lines)),
                          std::move(seen.image_data_url)};

@@ -203,10 +203,7 @@ Result<PointedAt> ScreenContext::pointed_at(std::uint32_t radius) {
 Result<WindowInSight> ScreenContext::window_in_sight(WindowId window, Point point, std::stop_token stop) {
     auto picture = TRY(picture_in_sight(window, point));
     if (window == 0) window = window_meant(windows_, point);
-    WindowInSight seen{{window_context(windows_, window, point), {}}, std::move(picture)};
-    if (const auto rect = windows_.rect(window))
-        seen.content.items = window_accessible_text(accessibility_, *rect, std::move(stop), window);
-    return seen;
+    return WindowInSight{read_app_content(window, std::move(stop)), std::move(picture)};
 }
 
 Result<std::optional<std::string>> ScreenContext::picture_in_sight(WindowId window, Point point) {

@@ -136,6 +136,10 @@ TEST_F(InTheLens, AWindowIsReadThroughTheBoxThatCoversIt) {
     EXPECT_EQ(mute.text, "[WINDOW - game]\n```\n(no readable accessible content; see the screenshot)\n```");
     EXPECT_TRUE(mute.image_data_url);
     EXPECT_EQ(said_of({.kind = "window", .window = 9}), "The window you pointed at has closed.");
+    for (const char* row : {"S10", "S11"}) // between the places that are looked at
+        controls.nodes.push_back({.type = ControlType::text, .name = row, .box = {0, 0, 9, 9}});
+    EXPECT_EQ(said_of({"window"}),
+              "[WINDOW - mail - Inbox]\n```\n- text: S10\n- text: S11\n- push button: Send\n```");
 }
 
 TEST_F(InTheLens, AQuestionGoesWithAllThatIsKnownOfThePlace) {
