@@ -178,7 +178,7 @@ struct Services {
                 shell,
                 workers};
     PilotBar pilot_bar{{shell, *screen, *global_shortcuts}, shell, glass, application_window};
-    PilotInsertion pilot_insertion{application_window, *windows, *screen, keyboard};
+    PilotInsertion pilot_insertion{application_window, *windows, *screen, keyboard, *activity};
     MeetingProfileFile meeting_profile{app_data_dir(), shell};
     Meetings meetings{{.events = shell,
                        .workers = workers,

@@ -42,7 +42,9 @@ public:
     using Address = std::function<Result<Addressee>(const std::string& combo)>;
     Result<> press_keys(std::span<const std::string> combos, std::stop_token stop, const Address& address);
 
-    // As they are for what has the keyboard there now.
+    // What has the keyboard there now.
+    FocusedControl control_in(const DesktopWindow& window, const std::stop_token& stop);
+    // As they are for that.
     TextKeys text_keys_of(const DesktopWindow& window, const std::stop_token& stop = {}) {
         return zizo::text_keys_of(window, [&] { return control_in(window, stop); });
     }
@@ -81,7 +83,6 @@ private:
     Result<> wait_until_read(const Paste& paste, const std::stop_token& stop);
     bool is_lent(const Paste& paste); // the clipboard still has our text
     Pace pace_of(std::string_view text, WindowId window, const std::stop_token& stop);
-    FocusedControl control_in(const DesktopWindow& window, const std::stop_token& stop);
     FocusedControl just_asked_in(const DesktopWindow& window, const std::stop_token& stop);
     bool is_read(const Paste& paste, std::uint64_t times);
     bool is_read_within(const Paste& paste, std::uint64_t times, Milliseconds limit,

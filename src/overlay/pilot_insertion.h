@@ -5,6 +5,7 @@
 #include "desktop/text_keys.h"
 #include "overlay/application_window.h"
 #include "platform/screen.h"
+#include "platform/user_activity.h"
 
 #include <atomic>
 
@@ -14,11 +15,12 @@ namespace zizo {
 class PilotInsertion {
 public:
     PilotInsertion(ApplicationWindow& application, DesktopWindows& windows, Screen& screen,
-                   Keyboard& keyboard)
-        : application_(application), windows_(windows), screen_(screen), keyboard_(keyboard) {}
+                   Keyboard& keyboard, UserActivity& activity)
+        : application_(application), windows_(windows), screen_(screen), keyboard_(keyboard),
+          activity_(activity) {}
 
     struct Inserted {
-        bool completed = false; // else it was cancelled, or the user went to another window
+        bool completed = false; // else it was cancelled, or the user went to another window or field
 
         FIELDS(Inserted, completed)
     };
@@ -28,6 +30,7 @@ public:
 
 private:
     class Caret;
+    class Field;
     Result<Inserted> insert(WindowId target, const std::string& text, bool by_keys,
                             const std::stop_token& stop);
     Result<Inserted> type(WindowId target, std::string_view text, const TextKeys& keys, Caret& caret,
@@ -39,6 +42,7 @@ private:
     DesktopWindows& windows_;
     Screen& screen_;
     Keyboard& keyboard_;
+    UserActivity& activity_;
     std::atomic<bool> busy_ = false, cancelled_ = false;
 };
 

@@ -2,6 +2,7 @@
 #include "platform/field_text.h"
 #include "support/accessible_desktop.h"
 #include "support/hands.h"
+#include "support/test_keyboard.h"
 
 #include <gmock/gmock.h>
 
@@ -20,7 +21,7 @@ struct PilotInsertionAtWork : testing::Test {
     Hands hands;
     ApplicationWindow application{*hands.windows};
     std::unique_ptr<Screen> screen = desktop_screen();
-    PilotInsertion insertion{application, *hands.windows, *screen, hands.keyboard};
+    PilotInsertion insertion{application, *hands.windows, *screen, hands.keyboard, *hands.activity};
 };
 
 TEST_F(PilotInsertionAtWork, TypesIntoAFormWithoutUsingItsButtonsAndWhileTheUserScrolls) {
@@ -107,6 +108,31 @@ TEST_F(PilotInsertionAtWork, TypesIndentedTextBehindTheUsersOwnWhereAPageLeavesI
         EXPECT_TRUE(eventually([&] {
             return browser.title().starts_with("Typed:Buy:|-·tea|··-·green||··-·black|-·milk");
         })) << browser.title();
+    }
+}
+
+TEST_F(PilotInsertionAtWork, StopsWhenTheUserHasGoneToAnotherFieldOfTheSamePage) {
+    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
+        <textarea autofocus onfocus="document.title = 'Ready'" oninput="document.title = 'Typing'"></textarea>
+        <input oninput="document.title = 'Other field: ' + value">)"));
+    const std::string page = "file://" + (folder / "page.html").string();
+    for (const auto& start : {browser_with(folder, page), firefox_with(folder, {page})}) {
+        const OpenProgram browser(start, "Ready");
+        ASSERT_TRUE(eventually([&] {
+            const auto window = hands.windows->describe(browser.window());
+            return hands.focus->control_in(window).kind == FocusedControl::Kind::line;
+        }));
+        const std::jthread user([&] {
+            eventually([&] { return browser.title().contains("Typing"); });
+            TestKeyboard keys;
+            keys.press({XKB_KEY_Right}); // he may press whatever he likes in the same one
+            system_clock().sleep(1s);
+            keys.press({XKB_KEY_Tab});
+            keys.press({XKB_KEY_x});
+        });
+        (void)insert(std::string(300, 'a'), "type"); // all at once where a busy browser tells too little
+        EXPECT_TRUE(eventually([&] { return browser.title().contains('x'); })) << browser.title();
+        EXPECT_LT(std::ranges::count(browser.title(), 'a'), 20) << "but for some on their way";
     }
 }
 
