@@ -222,7 +222,7 @@ TEST_F(AnAgentsRun, HearsOfAProjectsErrorsOnceForAReply) {
     }
     const auto edit = [&](std::string_view name, std::string_view old_text = "one") {
         return ScriptedModel::call("edit_file",
-                                   {{"path", file(name)}, {"old_text", old_text}, {"new_text", "one"}});
+                                   {{"path", file(name)}, {"old_text", old_text}, {"new_text", "one;"}});
     };
     const std::pair<std::vector<Json>, std::vector<std::string>> cases[] = {
         {{edit("shop/a.ts"), edit("site/c.ts"), edit("shop/b.ts")}, {"", "c", "ab"}},
