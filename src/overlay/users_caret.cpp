@@ -10,6 +10,7 @@ namespace zizo {
 namespace {
 
 constexpr Milliseconds between_looks = 10ms, time_to_put_in = 300ms, slowest_program = 5s;
+constexpr Milliseconds between_looks_at_paragraph = 30ms;
 
 std::string text_of(const std::vector<FieldText::Line>& lines) {
     std::string text;
@@ -18,10 +19,17 @@ std::string text_of(const std::vector<FieldText::Line>& lines) {
     return text;
 }
 
-std::string letters_in(std::string_view text) {
-    std::string letters = with_plain_blanks(text);
-    std::erase_if(letters, [](char character) { return is_blank({&character, 1}); });
+std::u32string letters_in(std::string_view text) {
+    std::u32string letters = to_characters(text);
+    std::erase_if(letters, is_white_space);
     return letters;
+}
+
+std::size_t place_of_letter(std::size_t number, std::u32string_view text) {
+    std::size_t at = 0;
+    while (at < text.size() && (is_white_space(text[at]) || number-- > 0))
+        ++at;
+    return at;
 }
 
 // Writer acts on arrows later than on letters, and than it tells where its caret is. So that is there only
@@ -39,7 +47,7 @@ Result<> put_into_paragraph(const QuillHands& hands, std::size_t paragraph, std:
         if (now != put) told->put_caret(letter, hands.stop);
         return false;
     };
-    comes_to_be(has_stayed, time_to_put_in, between_looks, hands.stop);
+    comes_to_be(has_stayed, 20 * between_looks_at_paragraph, between_looks_at_paragraph, hands.stop);
     return {};
 }
 
@@ -58,13 +66,20 @@ std::optional<UsersCaret> UsersCaret::told_in(const QuillHands& hands) {
     return is_blank(caret.text) ? std::nullopt : std::optional(caret);
 }
 
-// An editor may tell only what of its text is in sight.
+// An editor may tell only what of its text is in sight, and blank lines between.
 void UsersCaret::count_in(std::string_view copied) {
-    if (told_by && letters_in(text) == letters_in(copied)) return;
-    const std::string plain = with_plain_blanks(copied);
-    const std::size_t told = told_by ? plain.find(text) : 0;
-    if (told == std::string::npos) return;
-    place += count_characters(plain.substr(0, told));
+    if (told_by) {
+        const std::u32string all = to_characters(copied), told = to_characters(text);
+        const std::size_t shown = letters_in(copied).find(letters_in(text));
+        if (shown == std::string::npos || letters_in(copied) == letters_in(text)) return;
+        const std::size_t line = place > 0 ? told.rfind(U'\n', place - 1) + 1 : 0;
+        const std::size_t letter = shown + letters_in(from_characters(told.substr(0, line))).size();
+        const bool is_empty = line == told.size() || told[line] == U'\n';
+        const std::size_t begin = !is_empty    ? all.rfind(U'\n', place_of_letter(letter, all)) + 1
+                                  : letter > 0 ? all.find(U'\n', place_of_letter(letter - 1, all)) + 1
+                                               : 0;
+        place = begin + place - line;
+    }
     text = copied;
     told_by = nullptr;
 }
@@ -73,15 +88,18 @@ Result<> UsersCaret::put_back(const QuillHands& hands, std::string_view now) con
     hands.input.wait_until_keys_are_read(slowest_program, hands.stop);
     if (letter >= 0) return put_into_paragraph(hands, paragraph, letter);
     std::vector<FieldText::Line> lines;
-    // A page tells a moment later what has become of its text.
-    const auto is_told = [&] {
+    // A page tells a moment later what has become of its text, and a busy one word by word.
+    for (auto waited = 0ms; told_by && waited < time_to_put_in; waited += between_looks) {
+        const std::string before = text_of(lines);
         lines = told_by->lines(hands.stop);
-        return letters_in(text_of(lines)) == letters_in(now);
-    };
-    if (told_by) comes_to_be(is_told, time_to_put_in, between_looks, hands.stop);
+        if (letters_in(text_of(lines)) == letters_in(now)) break;
+        if (text_of(lines) != before) waited = 0ms;
+        TRY(hands.pause(between_looks));
+    }
     const std::string there = told_by ? text_of(lines) : std::string(now);
-    std::size_t at = place_in_mended(place, text, there);
-    if (at >= count_characters(there)) return hands.press(hands.keys.to_end);
+    const bool is_known = !text.empty(); // or it couldn't be copied
+    std::size_t at = is_known ? place_in_mended(place, text, there) : place;
+    if (is_known && at >= count_characters(there)) return hands.press(hands.keys.to_end);
     for (const FieldText::Line& line : lines) {
         if (at <= line.letters.size()) {
             (void)told_by->select(line, at, at, hands.stop);
@@ -97,16 +115,16 @@ Result<> UsersCaret::put_back(const QuillHands& hands, std::string_view now) con
 Result<> UsersCaret::paste_around(const QuillHands& hands, std::string_view now) const {
     const std::u32string characters = to_characters(now);
     const std::size_t at = place_in_mended(place, text, now);
-    const std::string before = from_characters(std::u32string_view(characters).substr(0, at)),
-                      behind = from_characters(std::u32string_view(characters).substr(at));
-    const auto paste = [&](std::string_view part) {
-        return part.empty() ? Result<>() : hands.keyboard.paste_text(part, {}, {}, hands.window.id);
-    };
+    const std::string before = from_characters(characters.substr(0, at)),
+                      behind = from_characters(characters.substr(at));
+    const WindowId window = hands.window.id;
+    const auto paste = [&](std::string_view part) { return hands.keyboard.paste_text(part, {}, {}, window); };
+    if (behind.empty()) return paste(before);
     TRY(paste(behind));
     if (before.empty()) return put_into_paragraph(hands, 0, 0);
-    if (!behind.empty()) TRY(hands.press(hands.keys.to_begin));
-    const auto pasted = paste(before);
-    if (!pasted) (void)hands.press("ctrl+z"); // nothing of it may be missing
+    auto pasted = hands.keyboard.press_key_combo(hands.keys.to_begin, window);
+    if (pasted) pasted = paste(before);
+    if (!pasted) (void)hands.keyboard.press_key_combo("ctrl+z", window); // nothing of it may be missing
     return pasted;
 }
 

@@ -1,4 +1,5 @@
 #include "overlay/quill_selection.h"
+#include "platform/field_text.h"
 #include "support/chinese_input.h"
 #include "support/hands.h"
 #include "support/test_keyboard.h"
@@ -138,6 +139,36 @@ TEST_F(QuillInAForm, ReplacesTheWholeTextWhereAPasteWouldBeAddedToIt) {
         << read_file(content).value_or("");
 }
 
+// It has selected all when it stops answering, and he goes on typing.
+TEST_F(QuillInAForm, LetsGoOfTheTextWhenTheProgramAnswersLate) {
+    for (const int seconds : {4, 8}) {
+        SCOPED_TRACE(seconds);
+        const fs::path content = folder / fmt::format("content-{}", seconds);
+        ASSERT_TRUE(replace_file(folder / "note.tcl", fmt::format(R"(
+            wm title . Note
+            pack [text .note]
+            .note insert end "Teh first line"
+            .note mark set insert 1.0
+            bind .note <<Copy>> {{ if {{[.note tag ranges sel] ne ""}} {{ after {}000 }} }}
+            bind .note <<Modified>> {{
+                set file [open "{}" w]
+                puts -nonewline $file [.note get 1.0 "end - 1 char"]
+                close $file
+                .note edit modified 0
+            }}
+            focus -force .note)",
+                                                                  seconds, content.string())));
+        const OpenProgram program({"wish", folder / "note.tcl"}, "Note");
+        auto users_keys = hands.input->hold_users_keys();
+        ASSERT_TRUE(users_keys);
+        TestKeyboard().press({XKB_KEY_x});
+        (void)quill.take(hands.windows->describe(program.window()), {}, users_keys.get());
+        users_keys.reset();
+        EXPECT_TRUE(eventually([&] { return read_file(content) == "xTeh first line"; }))
+            << read_file(content).value_or("");
+    }
+}
+
 TEST_F(QuillInWriter, TakesAWholeLetterButNothingThatAPlainTextCannotReplace) {
     struct Case {
         std::string_view name, above;
@@ -217,24 +248,45 @@ TEST_F(QuillInAPage, MendsCodeMirrorsTextWhereNothingIsSelected) {
                              {{"NODE_PATH", FRONTEND "/node_modules"}}}));
     ASSERT_TRUE(create_file(folder / "page.html",
                             "<!doctype html><title>Loading</title><body><script src='editor.js'></script>"));
+    std::string lines; // it tells only those in sight
+    for (int line = 2; line <= 300; ++line)
+        lines += fmt::format("\n{}", line);
+    const std::size_t behind_150 = 8 + lines.find("\n151");
     struct Case {
-        std::string_view text, caret, mended;
+        std::string text;
+        std::size_t caret = 0;
+        std::string written; // with a "!" where he writes on
     };
-    for (const auto& [text, caret, mended] : {Case{"Teh%20one%20sentance.", "11", "The one sentence."},
-                                              Case{"Teh%20one%20sentance.", "17", "The one sentence."},
-                                              Case{"Teh%20one.\\nTeh%20end.", "11", "The one.\nThe end."}}) {
+    for (const auto& [text, caret, written] :
+         {Case{"Teh one sentance.", 11, "The one sen!tence."},
+          Case{"Teh one sentance.", 17, "The one sentence.!"},
+          Case{"Teh one.\nTeh end.", 11, "The one.\nTh!e end."},
+          Case{"Teh one." + lines, behind_150, "The one." + replace_all(lines, "150", "150!")}}) {
         SCOPED_TRACE(caret);
+        const std::string shown = replace_all(replace_all(text, " ", "%20"), "\n", "\\n");
         const OpenProgram browser(
-            browser_with(
-                folder, fmt::format("file://{}#[%22{}%22,{}]", (folder / "page.html").string(), text, caret)),
+            browser_with(folder, fmt::format("file://{}#[%22{}%22,{}]", (folder / "page.html").string(),
+                                             shown, caret)),
             "Text: ");
+        for (const char* key : {"left", "right"}) // there it is in sight
+            ASSERT_TRUE(hands.keyboard.press_key_combo(key));
         const DesktopWindow window = hands.windows->describe(browser.window());
+        const auto line_of_caret = [&] {
+            const auto field = field_text_in(window);
+            for (const FieldText::Line& line : field ? field->lines() : std::vector<FieldText::Line>())
+                if (line.caret) return fmt::format("{}:{}", line.text, *line.caret);
+            return std::string();
+        };
+        std::string there;
+        ASSERT_TRUE(eventually([&] { return !(there = line_of_caret()).empty(); }));
         const auto taken = quill.take(window, {});
         ASSERT_TRUE(taken) << taken.error().sentence;
         EXPECT_TRUE(taken->whole_field);
-        const auto replaced = quill.replace(window, *taken, mended, {});
+        EXPECT_TRUE(eventually([&] { return line_of_caret() == there; })) << "the caret is where it was";
+        const auto replaced = quill.replace(window, *taken, replace_all(written, "!", ""), {});
         EXPECT_TRUE(replaced) << replaced.error().sentence;
-        const std::string title = "Text: " + replace_all(std::string(mended), "\n", "|");
+        ASSERT_TRUE(hands.input->type_text("!"));
+        const std::string title = "Text: " + replace_all(written, "\n", "|");
         EXPECT_TRUE(eventually([&] { return browser.title() == title; })) << browser.title();
     }
 }
