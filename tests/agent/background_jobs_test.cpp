@@ -145,7 +145,7 @@ TEST_F(Jobs, EndWithTheTaskUnlessTheyAreServers) {
                       listens = start("node -e 'require(\"net\").createServer().listen(0, \"127.0.0.1\")'",
                                       {{"wait_ms", 0}})["job_id"],
                       says_so = start("echo ready; sleep 60", {{"ready_when", "ready"}})["job_id"];
-    ASSERT_TRUE(eventually([&] { return jobs.find(listens).value()->is_server(); }));
+    ASSERT_TRUE(eventually([&] { return jobs.find(listens).value()->summary().is_server; }));
     EXPECT_TRUE(jobs.end_of_task("another").ended.empty());
 
     const auto left = jobs.end_of_task(agent.mandate->id);

@@ -164,6 +164,31 @@ TEST_F(WhatATaskLeaves, IsNoServerThatRunsByNow) {
     }
 }
 
+TEST_F(WhatATaskLeaves, IsABuildWhoseEndItHasNotSeen) {
+    const auto start = [&](std::string_view line, Json more) {
+        more.update({{"command", line}, {"cwd", shop.string()}});
+        return ScriptedModel::call("job_start", more);
+    };
+    const Json server = {{"ready_when", "ready"}};
+    const struct {
+        const char* line;
+        Json more;
+        bool is_it;
+    } cases[] = {{"echo building; sleep 1000", Json::object(), true},
+                 {"echo built", Json::object(), false},
+                 {"echo ready; sleep 1000", server, false}};
+    for (const auto& [line, more, is_it] : cases) {
+        model.gives({start(line, more)}).gives({start("echo ready; sleep 1001", server)});
+        model.says("It is built and runs.");
+        if (is_it) model.says("It runs, and is still being built.");
+        EXPECT_EQ(agent.run("Build the shop and start it").text,
+                  is_it ? "It runs, and is still being built." : "It is built and runs.")
+            << line;
+        for (const auto& job : agent.jobs.all())
+            job->stop();
+    }
+}
+
 TEST_F(WhatATaskLeaves, IsAFailureAfterWhichItHasDoneNoOtherWork) {
     const struct {
         std::vector<std::vector<const char*>> replies;

@@ -51,6 +51,13 @@ LeftBehind failed_job(const JobSummary& job) {
             .for_user = sentence_about({"$ " + job.command})};
 }
 
+// Whoever starts the next one counts on it.
+LeftBehind job_that_goes_on(const JobSummary& job) {
+    return {.kind = Kind::remark,
+            .for_model = fmt::format(notes::job_goes_on, job.job_id, on_one_line(job.command)),
+            .for_user = ""};
+}
+
 // Without numbers, and without what belongs to an option that the other one doesn't have.
 std::vector<std::string> words_beside(const PlainCommand& command, const PlainCommand& other) {
     static const RegularExpression number(R"((^|:)[\d.:]+$)"); // also "localhost:8001"
@@ -84,7 +91,7 @@ bool was_tried_again(const JobSummary& failed, const std::vector<JobSummary>& jo
     };
     const auto is_it = [&](const JobSummary& job) { return job.job_id == failed.job_id; };
     return std::any_of(std::ranges::find_if(jobs, is_it), jobs.end(), [&](const JobSummary& later) {
-        return !later.has_failed_unread && later.mandate == failed.mandate && does_it_all(later);
+        return !later.has_failed_unread && does_it_all(later);
     });
 }
 
@@ -121,10 +128,13 @@ std::vector<LeftBehind> left_behind(const Run& run, bool claims_a_deed) {
         all.push_back(open_steps(run.ledger));
     if (is_helper(run.id)) return all;
     if (const auto files = run.scratch_files.left(); !files.empty()) all.push_back(in_scratch(run, files));
-    const auto jobs = run.services.jobs();
+    auto jobs = run.services.jobs();
+    std::erase_if(jobs, [&](const JobSummary& job) { return job.mandate != run.mandate->id; });
     for (const JobSummary& job : jobs)
-        if (job.has_failed_unread && job.mandate == run.mandate->id && !was_tried_again(job, jobs))
+        if (job.has_failed_unread && !was_tried_again(job, jobs))
             all.push_back(failed_job(job));
+        else if (job.running && !job.is_server && &job != &jobs.back())
+            all.push_back(job_that_goes_on(job));
     const bool has_ordered_a_stash = lower_case(run.task).contains("stash");
     for (const LeftInGit& left : run.mandate->begun_in_git.left())
         if (!has_ordered_a_stash || !left.sentence.contains("stash")) all.push_back(in_git(left));

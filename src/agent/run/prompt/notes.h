@@ -159,6 +159,9 @@ inline constexpr char files_in_scratch[] =
     "full path in your answer. Delete the rest.";
 inline constexpr char job_failed_unread[] =
     "The background job {} ({}) has FAILED with exit code {} since you looked at it. job_read shows why.";
+inline constexpr char job_goes_on[] =
+    "The background job {} ({}) still runs, and you went on without having seen how it ends. job_read waits "
+    "for that.";
 inline constexpr char left_in_git[] =
     "{} Finish it now, or take it back, unless the user wants it to stay so.";
 inline constexpr char plan_unfinished[] =

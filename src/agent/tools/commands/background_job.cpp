@@ -160,14 +160,6 @@ void BackgroundJob::note_ready() {
     was_ready_ = true;
 }
 
-bool BackgroundJob::is_server() {
-    {
-        const std::lock_guard held(lock_);
-        if (was_ready_) return true;
-    }
-    return process_.listens();
-}
-
 std::optional<BackgroundJob::Time> BackgroundJob::end_seen() const {
     const std::lock_guard held(lock_);
     return end_seen_;
@@ -189,7 +181,8 @@ JobSummary BackgroundJob::summary() {
             .source = description.source,
             .unread_bytes = output_end_ - std::min(read_until_, output_end_),
             .mandate = description.mandate,
-            .has_failed_unread = !is_end_read_ && end.ended_well() == false};
+            .has_failed_unread = !is_end_read_ && end.ended_well() == false,
+            .is_server = was_ready_ || (is_running && process_.listens())};
 }
 
 } // namespace zizo

@@ -27,6 +27,7 @@ struct JobSummary {
     std::uint64_t unread_bytes = 0;
     std::string mandate{};          // for which it was started
     bool has_failed_unread = false; // and the agent hasn't looked since
+    bool is_server = false;         // it was ready, or listens on a port
 
     static constexpr auto fields() {
         return record(field("job_id", &JobSummary::job_id), field("name", &JobSummary::name),
@@ -81,7 +82,6 @@ public:
 
     bool is_running();
     void note_ready();                    // it has said what was awaited of it
-    bool is_server();                     // it was ready, or listens on a port
     std::optional<Time> end_seen() const; // when somebody first learned of its end
     JobSummary summary();
 

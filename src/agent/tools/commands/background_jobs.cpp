@@ -150,7 +150,7 @@ BackgroundJobs::Left BackgroundJobs::end_of_task(std::string_view mandate,
     for (const Job& job : all()) {
         if (job->description.mandate != mandate || !job->is_running()) continue;
         jobs.insert(pid_t(job->summary().pid));
-        const bool is_server = job->is_server();
+        const bool is_server = job->summary().is_server;
         (is_server ? left.running : left.ended).push_back(job->summary());
         if (!is_server) stops.emplace_back([job] { job->stop(); });
     }
