@@ -90,7 +90,7 @@ INSTANTIATE_TEST_SUITE_P(
                     line("mv -t out a.txt", "a.txt moved, out/a.txt changed"),
                     line("mv a.txt \"b$(date).txt\"", "a.txt moved, ~b.txt changed"),
                     line("mkdir new; mv *.txt new; rm -r new", "~a.txt deleted, ~b.txt deleted, new created"),
-                    line("mv a.txt new; rm new", "new created, ~a.txt deleted"),
+                    line("mv a.txt new; rm new", "~a.txt deleted, new created"),
                     line("mv a.txt out; rm out/b.txt", "a.txt moved, out/a.txt changed"),
                     line("mv in/a.txt c.txt && rm -r in", "c.txt created, in deleted, in/a.txt moved"),
                     line("cp a.txt b.txt", "b.txt changed"), line("cp -r in/. out", "~out/a.txt changed"),
