@@ -62,8 +62,8 @@ bool may_be_meant(const DesktopState& run, const DesktopNow& now) {
 
 // By the key before this one, and so meant by what the model has sent together with that.
 bool has_just_opened(const DesktopState& run, const DesktopNow& now) {
-    return run.keyed != DesktopState::Time() && run.is_own(now.front, now.history) && run.is_new(now.front) &&
-           now.history.user_pressed <= run.keyed;
+    return run.last.keyed != DesktopState::Time() && run.is_own(now.front, now.history) &&
+           run.is_new(now.front) && now.history.user_pressed <= run.last.keyed;
 }
 
 // The run's has closed, or he works there and it was the run's only since it came up.
@@ -114,7 +114,8 @@ void AgentWindow::note_opened(const DesktopWindow& window) {
 
 void AgentWindow::note_click(Point place) {
     DesktopWindow clicked = windows_.describe(windows_.at(place));
-    if (clicked.id == 0 || clicked.part_of_desktop) return void(run_.went_through_desktop = true);
+    if (clicked.id == 0 || clicked.part_of_desktop)
+        return note_use(0, false), void(run_.last.went_through_desktop = true);
     // An open menu is a window of its own, which no list names.
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (!is_open(clicked.id) && clicked.process == front.process) clicked = front;
@@ -129,12 +130,11 @@ void AgentWindow::await_window() {
     run_.awaits_window = true;
 }
 
-void AgentWindow::note_use(WindowId window) {
-    run_.menu_in = run_.writes_in_cell = run_.may_open_cell = 0;
-    run_.keyed = {};
-    run_.last_used = system_clock().steady_now();
+void AgentWindow::note_use(WindowId window, bool leaves_cell) {
+    run_.last = {.window = window, .at = system_clock().steady_now()};
+    if (leaves_cell) run_.writes_in_cell = 0;
     for (DesktopState::OwnWindow& own : run_.own)
-        if (own.window == window) own.used = run_.last_used;
+        if (own.window == window) own.used = run_.last.at;
 }
 
 bool AgentWindow::is_selection_users(WindowId window) const {
@@ -209,7 +209,7 @@ void AgentWindow::look_around(Shown shown) {
         return run_.target && run_.owner_of(window, now) == run_.target->window && run_.is_new(window) &&
                !has_come_since_picture(window);
     };
-    const bool is_reached = std::exchange(run_.went_through_desktop, false) ||
+    const bool is_reached = std::exchange(run_.last.went_through_desktop, false) ||
                             run_.is_own(front, now.history) || was_keyed_to(run_, now);
     if (is_elsewhere && ((is_reached && was_led_to(run_, now)) || is_its_dialog(front))) go_on_in(front, now);
     leave_lost_window(now);
@@ -219,9 +219,9 @@ void AgentWindow::look_around(Shown shown) {
             if (is_its_dialog(window)) go_on_in(window, now);
     run_.unclaimed = may_be_meant(run_, now) ? front.id : 0;
     const bool may_have_menu = run_.loan && run_.is_own(front, now.history);
-    run_.menu_in = may_have_menu && windows_.has_open_menu(front.id) ? front.id : 0;
+    run_.last.menu_in = may_have_menu && windows_.has_open_menu(front.id) ? front.id : 0;
 
-    if (shown != Shown::nothing) run_.keyed = {};
+    if (shown != Shown::nothing) run_.last.keyed = {};
     const bool is_by_picture = shown == Shown::picture;
     auto windows = is_by_picture ? run_.picture.windows : windows_in_sight(windows_);
     run_.looked_at = is_by_picture ? run_.picture.taken : system_clock().steady_now();
@@ -425,7 +425,8 @@ bool AgentWindow::may_keep_keyboard(const DesktopNow& now) {
     // on.
     const bool may_wait = !is_writing_in(users->id, history);
     if (run_.writes_in_cell == now.front.id ||
-        (may_wait && (run_.may_open_cell == now.front.id || windows_.has_open_menu(now.front.id))))
+        (may_wait && ((run_.last.may_open_cell && run_.last.window == now.front.id) ||
+                      windows_.has_open_menu(now.front.id))))
         return true;
     if (!run_.loan->keys()) return false; // nobody would hear his first one
     // In ours he has given the task, answered or read. While he writes a further message there, nobody acts.
@@ -457,8 +458,9 @@ void AgentWindow::end_action() {
 // By his click beside it, which is known a moment later, or since he has the keyboard again.
 bool AgentWindow::take_lost_menu() {
     constexpr Milliseconds until_click_is_known = 150ms, between_looks = 10ms;
-    const bool is_open = windows_.foreground() == run_.menu_in && windows_.has_open_menu(run_.menu_in);
-    if (is_open || std::exchange(run_.menu_in, 0) == 0) return false;
+    const bool is_open =
+        windows_.foreground() == run_.last.menu_in && windows_.has_open_menu(run_.last.menu_in);
+    if (is_open || std::exchange(run_.last.menu_in, 0) == 0) return false;
     const auto has_gone_on = [&] {
         return !run_.loan->is_out() || run_.history().user_pressed > run_.looked_at;
     };

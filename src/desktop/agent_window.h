@@ -22,9 +22,10 @@ public:
     void begin_in(WindowId window); // none: in the one in front, unless ours
     void set_agent_target_window(WindowId window, std::string title); // no window: keeps the last one
     void note_opened(const DesktopWindow& window);
-    void note_click(Point place);   // or is about to
-    void await_window();            // of what it has opened; until then it works in none
-    void note_use(WindowId window); // its keyboard or its mouse is about to act there
+    void note_click(Point place); // or is about to
+    void await_window();          // of what it has opened; until then it works in none
+    // Its keyboard or its mouse is about to act there. Most keys stay in the cell that it writes in.
+    void note_use(WindowId window, bool leaves_cell = true);
     // What is selected there was selected by the user, and not by the run or for it.
     bool is_selection_users(WindowId window) const;
     bool is_own(const DesktopWindow& window) const { return run_.is_own(window, run_.history()); }

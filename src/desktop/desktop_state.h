@@ -44,6 +44,21 @@ struct GivenPicture : Screenshot {
     WindowId page_in = 0;
 };
 
+// What a run did last with its mouse or its keys. `AgentWindow::note_use` begins it anew before each time.
+struct LastUse {
+    WindowId window = 0; // 0: it went to the desktop itself
+    DesktopHistory::Time at{};
+    DesktopHistory::Time keyed{};      // when its keys were pressed, of which the model has seen nothing yet
+    bool went_through_desktop = false; // a menu of the desktop's or Alt+Tab, which lead to any window
+    bool may_open_cell = false;        // which would close without the keyboard
+    WindowId menu_in = 0;              // the run's own, which had one open when it looked afterwards
+
+    // A dialog. What was pressed lights up at once, and what was written shows or closes its suggestions; the
+    // dialog itself closes later.
+    enum class Answered { nothing, by_press, by_text };
+    Answered answered = Answered::nothing;
+};
+
 // What one run knows of the desktop. Whatever others do there, it stays as this run has left it.
 struct DesktopState : RunWindows {
     SharedDesktop* shared = &SharedDesktop::of_nobody(); // which it asks for the rest; never null
@@ -56,22 +71,14 @@ struct DesktopState : RunWindows {
     GivenPicture picture{};
     WindowId in_front = 0; // when it last acted or looked
     Time looked_at{};
-    Time keyed{};                      // by its last action, of which the model has seen nothing yet
-    bool went_through_desktop = false; // a menu of the desktop's or Alt+Tab, which lead to any window
+    LastUse last{};
     bool launcher_may_be_open = false; // which runs what is typed there; the run has pressed its keys
     // In front when it last looked, and opened by the user or by what the run has done.
     WindowId unclaimed = 0;
 
     std::shared_ptr<KeyboardLoan> loan{}; // since it first took the keyboard
     Time told_of_keys{};
-    WindowId menu_in = 0;        // its own, which had one open when it last looked
     WindowId writes_in_cell = 0; // which would forget the text without the keyboard
-    WindowId may_open_cell = 0;  // by its last action there; likewise it would close
-
-    // A dialog, by its last action. What was pressed lights up at once, and what was written shows or closes
-    // its suggestions; the dialog itself closes later.
-    enum class Answered { nothing, by_press, by_text };
-    Answered answered = Answered::nothing;
 
     std::string told_selection{}; // of the user's: the next text may replace it
     std::string told_line{};      // that he has begun in a terminal: likewise go behind it

@@ -68,7 +68,6 @@ struct RunWindows {
     std::vector<Opening> openings{};   // of programs
     std::vector<SeenWindow> windows{}; // all but ours, the topmost first, when it last acted or looked
     Time acted_from{}, acted_until{};  // its last action; when it began, before its first
-    Time last_used{};                  // any window, also one that has closed since
     bool others_acted = false;         // since then, another run had mouse and keyboard
     WindowId users = 0;                // that the user worked in when the run took the keyboard
 

@@ -293,7 +293,7 @@ TEST_F(TheWindowOfARun, IsHisAsSoonAsHeWritesInWhatHasOnlyComeUp) {
 }
 
 TEST_F(TheWindowOfARun, IsTheDialogThatItsLastKeyHasOpenedInTheSameReply) {
-    run.keyed = acted + 100ms;
+    run.last.keyed = acted + 100ms;
     window.look_around(AgentWindow::Shown::nothing);
     opens(question, 300ms);
     EXPECT_EQ(title_in_front(), "Save changes?") << "as after Ctrl+S";
@@ -444,7 +444,8 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForAnOpenCellUntilTheRunEnds) {
     user_clicks_in(film, 1s);
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
-    run.may_open_cell = letter.id;
+    window.note_use(letter.id);
+    run.last.may_open_cell = true;
     window.end_reply();
     EXPECT_EQ(windows.foreground(), letter.id);
     window.give_keyboard_back();

@@ -39,10 +39,10 @@ Result<Point> click_there(const AgentDesktop& desktop, const ToolCallContext& co
     TRY(desktop.check_answer(context, window, [&]() -> Result<std::string> {
         return desktop.accessibility.elements_in(window, {&place, 1}, 1s, context.stop).front().name;
     }));
-    if (is_button_of_dialog(desktop, context, window, place))
-        context.desktop.answered = DesktopState::Answered::by_press;
+    const bool answers_dialog = is_button_of_dialog(desktop, context, window, place);
     const auto way = TRY(desktop.allow_point(context, place));
     desktop.window_of(context).note_click(place);
+    if (answers_dialog) context.desktop.last.answered = LastUse::Answered::by_press;
     TRY(desktop.input.move_pointer(place));
     TRY(desktop.input.click(button, times));
     return place;
@@ -59,7 +59,7 @@ Result<ToolOutcome> click(const AgentDesktop& desktop, const ToolCallContext& co
 Result<ToolOutcome> double_click(const AgentDesktop& desktop, const ToolCallContext& context,
                                  const ToolArguments& arguments) {
     const Point place = TRY(click_there(desktop, context, arguments, MouseButton::left, 2));
-    context.desktop.may_open_cell = desktop.windows.foreground();
+    context.desktop.last.may_open_cell = true;
     return tool_ok(fmt::format("Double-clicked ({}, {}).", place.x, place.y));
 }
 
@@ -210,7 +210,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     if (!how) return fail("typing task failed: " + how.error().sentence);
     if (may_open_cell && desktop.keyboard.types_into_cell(window, context.stop))
         context.desktop.writes_in_cell = window.id;
-    if (window.owner != 0 && text.ends_with('\n')) context.desktop.answered = DesktopState::Answered::by_text;
+    if (window.owner != 0 && text.ends_with('\n')) context.desktop.last.answered = LastUse::Answered::by_text;
 
     const std::size_t count = count_characters(text);
     const std::string note_on_focus = focus.note ? fmt::format(" ({})", *focus.note) : "";
@@ -266,14 +266,12 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
         TRY(spare_users_selection(desktop, context, focus.window));
     AgentDesktop::Focus now = TRY(desktop.keep_keyboard(context, focus, keys));
     const WindowId window = now.window.id;
-    const WindowId cell = run.writes_in_cell;
-    desktop.window_of(context).note_use(window);
-    if (std::ranges::none_of(lower_combos, leaves_cell)) run.writes_in_cell = cell;
-    if (last == "f2") run.may_open_cell = window;
-    run.went_through_desktop |= std::ranges::any_of(lower_combos, is_for_desktop);
-    using enum DesktopState::Answered;
+    desktop.window_of(context).note_use(window, std::ranges::any_of(lower_combos, leaves_cell));
+    run.last.may_open_cell = last == "f2";
+    run.last.went_through_desktop = std::ranges::any_of(lower_combos, is_for_desktop);
+    using enum LastUse::Answered;
     if (now.window.owner != 0 && is_enter(last))
-        run.answered = desktop.windows.has_suggestions(window) ? by_text : by_press;
+        run.last.answered = desktop.windows.has_suggestions(window) ? by_text : by_press;
     bool is_first = true;
     TRY(desktop.keyboard.press_keys(combos, context.stop, [&](const std::string& combo) -> Result<Addressee> {
         if (!std::exchange(is_first, false)) { // the last one may have brought another window to the front
@@ -284,7 +282,7 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
         }
         return is_for_desktop(lower_case(combo)) ? Addressee() : addressee_in(now, context);
     }));
-    run.keyed = system_clock().steady_now();
+    run.last.keyed = system_clock().steady_now();
     if (closes_launcher(last)) run.launcher_may_be_open = false;
     if (window == 0)
         return tool_ok(fmt::format("Pressed {}; no window was in front, so the desktop got it.", keys));
