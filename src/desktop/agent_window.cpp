@@ -155,7 +155,7 @@ DesktopHistory::Time AgentWindow::used_by_user(const DesktopWindow& window) {
 
 void AgentWindow::begin_to_act() {
     if (!run_.loan) run_.loan = std::make_shared<KeyboardLoan>(windows_, *run_.shared);
-    run_.loan->leave_keys_waiting(keeps_user_waiting_for_menu());
+    run_.loan->leave_keys_waiting();
     const DesktopNow now = this->now();
     const DesktopWindow& front = now.front;
     run_.claim(now);
@@ -465,16 +465,6 @@ bool AgentWindow::take_lost_menu() {
         return !run_.loan->is_out() || run_.history().user_pressed > run_.looked_at;
     };
     return comes_to_be(has_gone_on, until_click_is_known, between_looks);
-}
-
-bool AgentWindow::is_choosing() {
-    const WindowId front = windows_.foreground();
-    return run_.loan && run_.loan->keys() && run_.loan->have_waited() < keys_may_wait &&
-           is_own(windows_.describe(front)) && windows_.has_open_menu(front);
-}
-
-bool AgentWindow::keeps_user_waiting_for_menu() {
-    return run_.loan && run_.loan->have_waited() > 0ms && is_choosing();
 }
 
 bool AgentWindow::has_typed_in(WindowId window, const DesktopHistory& history) const {

@@ -71,10 +71,6 @@ public:
     std::function<void()> end_reply();
     // Closed for the user, with what the run meant to choose there. Said once: whoever asks tells the model.
     bool take_lost_menu();
-    // From an open menu, and has the keyboard for it.
-    bool is_choosing();
-    // He writes on in his own window, but what he types waits until the run has chosen.
-    bool keeps_user_waiting_for_menu();
     // Since the run began to act, or was told of the last ones: he had not seen yet that it has the keyboard.
     bool got_users_keys();
     std::optional<std::string> note_on_users_keys();

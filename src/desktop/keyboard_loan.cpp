@@ -8,6 +8,7 @@ namespace zizo {
 
 namespace {
 
+constexpr Milliseconds keys_may_wait = 2s; // the user's, while a run acts or has a menu open
 constexpr Milliseconds between_looks = 10ms, time_to_open_menu = 300ms, time_to_turn = 200ms;
 
 DesktopHistory::Time now_on_clock() { return system_clock().steady_now(); }
@@ -20,15 +21,15 @@ KeyboardLoan::KeyboardLoan(DesktopWindows& windows, SharedDesktop& desktop)
 
 // ---- What the run does
 
-void KeyboardLoan::leave_keys_waiting(bool is_choosing) {
+void KeyboardLoan::leave_keys_waiting() {
     constexpr Milliseconds longest_way = 1s;
     std::unique_lock held(lock_);
     state_ = State::idle;
     const auto are_on_their_way = [&] {
-        return !on_their_way_.expired() || (keys_ && keys_->have_waited() > 0ms);
+        return !on_their_way_.expired() || (keys_ && keys_->have_waited() > 0ms && !has_menu_open());
     };
     const auto end = now_on_clock() + longest_way;
-    while (!is_choosing && are_on_their_way() && now_on_clock() < end)
+    while (are_on_their_way() && now_on_clock() < end)
         changed_.wait_for(held, between_looks);
 }
 
@@ -82,6 +83,11 @@ Milliseconds KeyboardLoan::have_waited() {
     return keys_ ? keys_->have_waited() : 0ms;
 }
 
+bool KeyboardLoan::is_choosing() {
+    const std::lock_guard held(lock_);
+    return has_menu_open();
+}
+
 std::shared_ptr<UsersKeys> KeyboardLoan::keys() {
     const std::lock_guard held(lock_);
     return keys_;
@@ -111,7 +117,7 @@ void KeyboardLoan::look_at_keys() {
     if (waited == 0ms) return;
     const auto may_be_choosing = [&] {
         return until_ == Until::next_action &&
-               (now_on_clock() < since_ + time_to_open_menu || windows_.has_open_menu(windows_.foreground()));
+               (now_on_clock() < since_ + time_to_open_menu || has_menu_open());
     };
     const bool acts = state_ == State::acts;
     if (waited <= keys_may_wait && (acts || may_be_choosing())) return;
@@ -122,6 +128,12 @@ void KeyboardLoan::look_at_keys() {
         keys_->hand_on();
     else
         break_off_();
+}
+
+bool KeyboardLoan::has_menu_open() {
+    const WindowId front = windows_.foreground();
+    return keys_ && keys_->have_waited() <= keys_may_wait && windows_.has_open_menu(front) &&
+           run_.is_own(windows_.describe(front), desktop_.history());
 }
 
 // That would take the keyboard from him. What another program asks him keeps it until he writes on.

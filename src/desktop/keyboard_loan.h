@@ -11,8 +11,6 @@
 
 namespace zizo {
 
-constexpr Milliseconds keys_may_wait = 2s; // the user's, while a run acts or has a menu open
-
 // The keyboard, from when a run takes it from the user until he has it again: in the window that he was in,
 // at his caret there, and with what he has typed meanwhile. From any thread.
 class KeyboardLoan {
@@ -24,8 +22,8 @@ public:
     void keep_caret(WindowId window, SharedDesktop::PutBack put_back); // where he writes there
 
     // One of these at a time. Each returns when what it replaces is over.
-    // Also until those that he has got are there, unless the run is just choosing from a menu.
-    void leave_keys_waiting(bool is_choosing);
+    // Also until those that he has got are there, unless they wait until the run has chosen from its menu.
+    void leave_keys_waiting();
     void break_off_at_first_key(std::function<void()> break_off); // when that has waited for long
     // Gives the keyboard back at his first key. A menu that the run has opened keeps that waiting until the
     // next action of the same reply has chosen there.
@@ -38,6 +36,7 @@ public:
 
     bool is_out();              // he hasn't got it back yet
     Milliseconds have_waited(); // his keys
+    bool is_choosing();         // the run, from a menu that it has open, for which they may wait
     std::shared_ptr<UsersKeys> keys();
 
 private:
@@ -46,6 +45,7 @@ private:
     void listen(const std::stop_token& stop);
     void look_at_keys();
     void look_for_late_window();
+    bool has_menu_open();
     bool give_back();
     void close_menus(WindowId window);
     WindowId meant_by_click(WindowId front);

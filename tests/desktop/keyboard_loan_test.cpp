@@ -48,7 +48,7 @@ TEST(KeyboardLoan, leaves_the_keyboard_to_him_who_writes_whatever_the_run_opens_
 
     const OtherProgram guard{{.title = "Password"}};
     EXPECT_TRUE(has_come_forward(guard.window()));
-    loan.leave_keys_waiting(false);
+    loan.leave_keys_waiting();
     EXPECT_EQ(windows->foreground(), guard.window()) << "another program has asked him";
 }
 

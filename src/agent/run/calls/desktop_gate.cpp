@@ -75,7 +75,9 @@ Result<> wait_for_user(const RunServices& services, const ToolCallContext& conte
     AgentWindow window(services.windows, context.desktop);
     auto since = services.clock.steady_now();
     for (bool told = false;; told = true) {
-        if (window.keeps_user_waiting_for_menu()) return {};
+        const auto& loan = context.desktop.loan;
+        const bool is_choosing = loan && loan->is_choosing();
+        if (is_choosing && loan->have_waited() > 0ms) return {}; // what he types waits for that
         if (window.got_users_keys())
             return fail("The user has gone on typing, so this GUI action was NOT performed.",
                         "His own window has the keyboard again.");
@@ -83,7 +85,7 @@ Result<> wait_for_user(const RunServices& services, const ToolCallContext& conte
         const bool writes_to_us = desktop.is_user_writing_to_us(); // which takes as long as it takes
         if (writes_to_us) since = now;
         // However often he has begun anew meanwhile.
-        const bool may_be_short = now > since + patience_with_work || window.is_choosing();
+        const bool may_be_short = now > since + patience_with_work || is_choosing;
         const Milliseconds needed = may_be_short ? short_pause : pause_needed(services, context.desktop);
         if (!writes_to_us && desktop.has_user_rested(needed)) return {};
         if (now >= since + patience) return std::unexpected(when_busy);
