@@ -114,8 +114,11 @@ void AgentWindow::note_opened(const DesktopWindow& window) {
 
 void AgentWindow::note_click(Point place) {
     DesktopWindow clicked = windows_.describe(windows_.at(place));
-    if (clicked.id == 0 || clicked.part_of_desktop)
-        return note_use(0, false), void(run_.last.went_through_desktop = true);
+    if (clicked.id == 0 || clicked.part_of_desktop) {
+        note_use(0, false);
+        run_.last.went_through_desktop = true;
+        return;
+    }
     // An open menu is a window of its own, which no list names.
     const DesktopWindow front = windows_.describe(windows_.foreground());
     if (!is_open(clicked.id) && clicked.process == front.process) clicked = front;
