@@ -5,6 +5,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 namespace zizo {
 
 namespace {
@@ -12,7 +14,8 @@ namespace {
 constexpr Milliseconds before_copy = 40ms, between_looks = 10ms, after_paste = 80ms;
 constexpr Milliseconds time_for_copy = 450ms, slowest_program = 5s, answer_when_idle = 50ms,
                        time_to_put_in = 300ms, a_moment = 200ms;
-constexpr int most_copies = 3;
+constexpr Milliseconds time_to_hear = 400ms;
+constexpr int most_copies = 3, most_corrections = 8;
 
 } // namespace
 
@@ -45,9 +48,8 @@ Result<> QuillHands::pause(Milliseconds duration) const {
     return {};
 }
 
-Result<> QuillHands::extend_selection(std::string_view arrow, std::size_t steps,
-                                      const std::vector<std::vector<Key>>& then) const {
-    return input.press_repeatedly(*key_named("shift"), *key_named(arrow), steps, stop, then);
+Result<> QuillHands::extend_selection(std::string_view arrow, std::size_t steps) const {
+    return input.press_repeatedly(*key_named("shift"), *key_named(arrow), steps, stop);
 }
 
 // LibreOffice acts on an arrow later than on a letter that comes after it, and tells of a selection as long
@@ -60,7 +62,11 @@ void QuillHands::let_go() const {
 }
 
 Result<std::string> QuillHands::copy() const {
-    const std::string marker = TRY(mark_clipboard());
+    const std::chrono::nanoseconds now = system_clock().now().time_since_epoch();
+    const std::string marker = fmt::format("\u200Bzizo-quill-{}", now.count());
+    if (const auto marked = clipboard.set_passing_text(marker); !marked)
+        return clipboard_unavailable(marked.error());
+    TRY(pause(before_copy));
     // A busy LibreOffice drops the shortcut, or hears of our marker only after its own copy and then throws
     // that away. Only there does PRIMARY tell: browsers keep it without a selection.
     const auto is_dropped = [&](const Copied& copied) {
@@ -79,21 +85,51 @@ Result<CopiedText> QuillHands::last_copy() const {
     return copy ? Result<CopiedText>(described(*copy)) : clipboard_unavailable(copy.error());
 }
 
-Result<std::string> QuillHands::mark_clipboard() const {
-    const std::chrono::nanoseconds now = system_clock().now().time_since_epoch();
-    std::string marker = fmt::format("\u200Bzizo-quill-{}", now.count());
-    if (const auto marked = clipboard.set_passing_text(marker); !marked)
-        return clipboard_unavailable(marked.error());
-    TRY(pause(before_copy));
-    return marker;
+Result<std::string> QuillHands::copy_until(const std::function<bool(std::string_view)>& is_wanted,
+                                           Copy copy) const {
+    const auto copied = with_line_feeds(TRY(copy(*this)));
+    if (is_wanted(copied)) return copied;
+    TRY(pause(time_to_hear));
+    return with_line_feeds(TRY(copy(*this)));
+}
+
+// A key may pass several characters, as of an emoji, so what is selected is copied and corrected until it
+// fits.
+Result<bool> QuillHands::select_from_caret(std::string_view text, bool leftwards, Copy copy) const {
+    const std::string_view away = leftwards ? "left" : "right", back = leftwards ? "right" : "left";
+    const auto begins_with = [&](std::string_view whole, std::string_view part) { // seen from the caret
+        return leftwards ? whole.ends_with(part) : whole.starts_with(part);
+    };
+    const std::size_t needs = count_characters(text);
+    std::string selected;
+    const auto fits = [&]() -> Result<bool> {
+        std::size_t keys = 0;
+        for (int round = 0; round < most_corrections && selected != text; ++round) {
+            const std::size_t has = count_characters(selected);
+            // Some pages go several letters by each key.
+            const std::size_t by_key = keys > 0 ? std::max<std::size_t>(has / keys, 1) : 1;
+            const std::size_t more = has < needs ? (needs - has) / by_key : 0,
+                              less = has > needs ? (has - needs) / by_key : 0;
+            TRY(more > 0 ? extend_selection(away, more) : extend_selection(back, less));
+            keys += more - less;
+            const auto is_wanted = [&](std::string_view copied) { return copied == text; };
+            const auto before = std::exchange(selected, TRY(copy_until(is_wanted, copy)));
+            const bool is_part = begins_with(selected, text) || begins_with(text, selected);
+            if (selected != text && without_line_ends(before) == text) { // it ends each copy so
+                selected = text;
+                TRY(extend_selection(away, 1));
+            } else if (selected == before || !is_part) {
+                return false;
+            }
+        }
+        return selected == text;
+    }();
+    if (!fits || (!*fits && !selected.empty())) TRY(press(back));
+    return fits;
 }
 
 Result<QuillHands::Copied> QuillHands::copy_over(std::string_view marker) const {
     TRY(press("ctrl+c"));
-    return wait_for_copy(marker);
-}
-
-Result<QuillHands::Copied> QuillHands::wait_for_copy(std::string_view marker) const {
     if (auto copied = TRY(wait_for_other_text(marker))) return Copied{true, std::move(copied)};
     // A busy program has a selection all the same, and its late copy would pass for the answer to a later
     // key.

@@ -6,6 +6,7 @@
 #include "platform/field_text.h"
 #include "platform/user_activity.h"
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <stop_token>
@@ -30,25 +31,23 @@ struct QuillHands : QuillDesktop {
     QuillHands(const QuillDesktop& desktop, const DesktopWindow& window, UsersKeys* users_keys,
                std::stop_token stop);
 
-    struct Copied {
-        bool anything = false; // an empty text too
-        std::optional<std::string> text{};
-    };
-
     Result<> pause(Milliseconds duration) const;
     Result<> press(std::string_view combo) const { return keyboard.press_key_combo(combo); }
-    Result<> extend_selection(std::string_view arrow, std::size_t steps,
-                              const std::vector<std::vector<Key>>& then = {}) const; // at once
-    void let_go() const;                                                             // of what is selected
+    Result<> extend_selection(std::string_view arrow, std::size_t steps) const; // at once
+    void let_go() const;                                                        // of what is selected
     Milliseconds users_keys_have_waited() const { return users_keys ? users_keys->have_waited() : 0ms; }
 
     Result<std::string> copy() const; // empty when there is nothing to copy
     Result<CopiedText> last_copy() const;
-    // In three steps, for who selects meanwhile.
-    Result<std::string> mark_clipboard() const;
-    Result<Copied> copy_over(std::string_view marker) const;
-    Result<Copied> wait_for_copy(std::string_view marker) const;
-
+    // With line feeds. Some pages hear a moment later what is selected.
+    using Copy = Result<std::string> (*)(const QuillHands&);
+    Result<std::string> copy_until(
+        const std::function<bool(std::string_view)>& is_wanted,
+        Copy copy = [](const QuillHands& hands) { return hands.copy(); }) const;
+    // False: it isn't there, and the caret is where it was.
+    Result<bool> select_from_caret(
+        std::string_view text, bool leftwards = false,
+        Copy copy = [](const QuillHands& hands) { return hands.copy(); }) const;
     // What screen readers are told, line by line without empty ones. None: they aren't.
     std::optional<std::string> told_selection() const;
 
@@ -65,6 +64,12 @@ struct QuillHands : QuillDesktop {
     std::shared_ptr<FieldText> field; // null: the program tells of none
 
 private:
+    struct Copied {
+        bool anything = false; // an empty text too
+        std::optional<std::string> text{};
+    };
+
+    Result<Copied> copy_over(std::string_view marker) const;
     Result<std::optional<std::string>> wait_for_other_text(std::string_view marker) const;
     bool reads_keys() const;
 

@@ -13,7 +13,6 @@ namespace {
 constexpr Milliseconds between_looks = 25ms, after_select = 80ms, time_to_mark = 300ms;
 // Selecting takes a key for each character, and a program some seconds for as many as these.
 constexpr std::size_t most_selected_by_keys = 10'000;
-constexpr int most_corrections = 8;
 constexpr std::string_view one_paragraph_each =
     "Your app copies its paragraphs as one line - select one paragraph at a time.";
 
@@ -138,29 +137,6 @@ Result<bool> select_whole_field(std::string_view wanted, const QuillHands& hands
     return false;
 }
 
-// A key may pass several characters, as of an emoji, so what is selected is read and corrected until it fits.
-Result<bool> select_from_caret(std::string_view wanted, bool leftwards, const QuillHands& hands) {
-    const std::string_view away = leftwards ? "left" : "right", back = leftwards ? "right" : "left";
-    const auto begins_with = [&](std::string_view text, std::string_view part) { // seen from the caret
-        return leftwards ? text.ends_with(part) : text.starts_with(part);
-    };
-    std::string selected;
-    for (int round = 0; round < most_corrections; ++round) {
-        const std::size_t has = count_characters(selected), needs = count_characters(wanted);
-        TRY(has < needs ? hands.extend_selection(away, needs - has)
-                        : hands.extend_selection(back, has - needs));
-        const auto before = std::exchange(selected, with_line_feeds(TRY(copy_selection(hands))));
-        if (selected != wanted) { // some pages hear a moment later what is selected
-            TRY(hands.pause(after_select));
-            selected = with_line_feeds(TRY(copy_selection(hands)));
-        }
-        if (selected == wanted) return true;
-        if (selected == before || (!begins_with(selected, wanted) && !begins_with(wanted, selected))) break;
-    }
-    if (!selected.empty()) TRY(hands.press(back)); // the caret is where it was
-    return false;
-}
-
 // The user may have clicked meanwhile, and GTK drops its selection as soon as a word is selected in any other
 // program, Quill included.
 Result<bool> select_again(std::string_view wanted, const QuillHands& hands) {
@@ -171,7 +147,7 @@ Result<bool> select_again(std::string_view wanted, const QuillHands& hands) {
     if (with_line_feeds(hands.clipboard.text().value_or("")) == wanted) TRY(hands.press("left"));
     // A dropped selection leaves the caret at one of its ends.
     for (const bool leftwards : {true, false})
-        if (TRY(select_from_caret(wanted, leftwards, hands))) return true;
+        if (TRY(hands.select_from_caret(wanted, leftwards, copy_selection))) return true;
     return false;
 }
 
@@ -224,7 +200,7 @@ Result<> replace_in(const QuillHands& hands, const TakenText& taken, std::string
         return fail("The original text is no longer selected in your app - select it there and try again.");
     TRY(hands.has_stayed_in_front());
     if (is_by_lines && (taken.is_formatted || wanted.contains('\n') || text.contains('\n')))
-        return QuillLines(hands, taken).replace(parts);
+        return replace_lines(hands, taken, parts);
     if (taken.outlasts_paste) TRY(hands.press("delete"));
     const bool is_whole_letter = taken.whole_field && hands.is_letter;
     return is_whole_letter ? taken.caret.paste_around(hands, text) : hands.paste_over(wanted, text);

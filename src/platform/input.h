@@ -62,10 +62,8 @@ public:
 
     // All down in this order, a moment later up again in reverse order.
     virtual Result<> press(std::span<const Key> keys, const Addressee& only_in = {}) = 0;
-    // As fast as the program reads them, and `then` at once: no key of the user's comes between. Without
-    // `held` it is pressed alone. It ends early like type_text.
-    virtual Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop = {},
-                                      std::span<const std::vector<Key>> then = {}) = 0;
+    // As fast as the program reads them. Without `held` it is pressed alone. It ends early like type_text.
+    virtual Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop = {}) = 0;
     // Until the user's hand has left this key and Ctrl, Shift and their like, or the limit has come.
     virtual void wait_until_let_go(Key key, Milliseconds limit, std::stop_token stop = {}) = 0;
     // Until the program with the keyboard has come to the last key that was pressed. False: it hangs.

@@ -171,8 +171,7 @@ public:
         if (pressed) pressed();
         return note("press " + std::to_string(keys.size()) + " keys");
     }
-    Result<> press_repeatedly(Key, Key, std::size_t times, std::stop_token,
-                              std::span<const std::vector<Key>>) override {
+    Result<> press_repeatedly(Key, Key, std::size_t times, std::stop_token) override {
         return note("press " + std::to_string(times) + " times");
     }
     void wait_until_let_go(Key, Milliseconds, std::stop_token) override {}

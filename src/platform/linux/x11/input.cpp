@@ -187,16 +187,12 @@ public:
         return pressed;
     }
 
-    Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop,
-                              std::span<const std::vector<Key>> then) override {
+    Result<> press_repeatedly(Key held, Key key, std::size_t times, std::stop_token stop) override {
         std::lock_guard lock(acting_);
         const auto aside = have_input_method_aside();
         TRY(take_keyboard(stop));
         const bool is_alone = held == Key();
         const auto codes = TRY(codes_of(std::array{is_alone ? key : held, key}));
-        std::vector<std::vector<xcb_keycode_t>> codes_then;
-        for (const std::vector<Key>& keys : then)
-            codes_then.push_back(TRY(codes_of(keys)));
         KeyWatch watch;
         std::size_t done = 0;
         do {
@@ -212,17 +208,6 @@ public:
                 move_key(codes[1], false);
             }
             if (times > 0 && !is_alone) move_key(codes[0], false);
-            // Each comes up only after the next one has gone down: some pages put their selection back when a
-            // key comes up, and not quite where it was.
-            std::optional<xcb_keycode_t> last;
-            for (const auto& keys : done == times ? codes_then : decltype(codes_then)()) {
-                for (const xcb_keycode_t code : keys)
-                    move_key(code, true);
-                for (const xcb_keycode_t code : keys | std::views::reverse | std::views::drop(1))
-                    move_key(code, false);
-                if (const auto before = std::exchange(last, keys.back())) move_key(*before, false);
-            }
-            if (last) move_key(*last, false);
             TRY(carry_out());
             if (!watch.wait_until_keys_are_read(0ms, slowest_program, stop))
                 return stop.stop_requested() ? stopped() : fail("The program stopped answering.");
