@@ -116,14 +116,12 @@ private:
     }
 
     void add_trees(const PlainCommand& command) {
-        constexpr std::string_view with_destination = "mv cp rsync scp";
         constexpr std::string_view searches = "grep egrep rgrep rg ag";
         std::vector<std::string> operands = command.operands();
-        if (is_listed(command.program, with_destination) && operands.size() > 1) {
-            const fs::path destination = path_in(command.folder, operands.back());
-            operands.pop_back();
-            for (const std::string& operand : operands)
-                add_path(destination / fs::path(operand).filename());
+        if (const auto transfer = read_transfer(command)) {
+            operands = transfer->files;
+            for (const std::string& file : operands)
+                add_path(path_in(command.folder, transfer->target) / fs::path(file).filename());
         }
         // What is looked for comes first, and without a folder they look where they are.
         if (is_listed(command.program, searches) && !operands.empty() &&
@@ -145,8 +143,8 @@ private:
     std::vector<fs::path> meanings_of(std::string_view word, const fs::path& folder) {
         if (word.empty() || word.size() >= PATH_MAX) return {};
         const fs::path path = path_in(folder, word), pattern = with_any_unknown_folder(path);
-        const bool has_wildcard = pattern.native().find_first_of("*?[") != std::string::npos;
-        auto meanings = has_wildcard ? files_matching(pattern, names_left_) : std::vector<fs::path>();
+        auto meanings =
+            is_pattern(pattern.native()) ? files_matching(pattern, names_left_) : std::vector<fs::path>();
         // To follow a path costs more than to read a name.
         names_left_ -= 5 * int(meanings.size());
         if (names_left_ <= 0) {

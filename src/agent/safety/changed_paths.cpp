@@ -23,7 +23,6 @@ namespace {
 using How = ChangedPath::How;
 
 constexpr Milliseconds patience = 2s; // with git and find
-constexpr std::string_view wildcards = "*?[";
 
 // Where the variable or the substitution ends that the text begins with.
 std::size_t end_of_unknown(std::string_view text) {
@@ -282,7 +281,7 @@ private:
         }
         const auto pattern = as_pattern(word);
         if (!pattern) return {};
-        if (pattern->find_first_of(wildcards) == std::string::npos) return {{path, true}};
+        if (!is_pattern(*pattern)) return {{path, true}};
         return some_of(files_matching(path_in(command.folder, *pattern), names_left_));
     }
 
@@ -354,27 +353,6 @@ const std::vector<ChangedPath>& paths_changed_by(const ToolCall& call) {
         paths = reading.take();
     }
     return *paths;
-}
-
-std::optional<Transfer> read_transfer(const PlainCommand& command) {
-    constexpr std::string_view target_option = "--target-directory=";
-    if (!is_listed(command.program, "mv cp install ln rsync scp")) return std::nullopt;
-    const bool is_careful = command.program == "mv" || command.program == "cp";
-    Transfer transfer{.replaces = !is_careful || !command.has_switch("bn", "--no-clobber")};
-    for (auto argument = command.arguments.begin(); argument != command.arguments.end(); ++argument) {
-        if (argument->starts_with(target_option))
-            transfer.target = argument->substr(target_option.size());
-        else if (!argument->starts_with('-'))
-            transfer.files.push_back(*argument);
-        else if (is_careful && !argument->starts_with("--") && argument->ends_with('t') &&
-                 argument + 1 != command.arguments.end())
-            transfer.target = *++argument;
-    }
-    if (transfer.target.empty() && transfer.files.size() > 1) {
-        transfer.target = transfer.files.back();
-        transfer.files.pop_back();
-    }
-    return transfer.target.empty() ? std::nullopt : std::optional(transfer);
 }
 
 } // namespace zizo

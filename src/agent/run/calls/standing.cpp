@@ -43,8 +43,6 @@ bool would_change_something(const ToolCall& call) {
     });
 }
 
-bool is_pattern(std::string_view word) { return word.find_first_of("*?[") != word.npos; }
-
 bool takes_what_patterns_find(const ToolCall& call) {
     return runs_commands(call) &&
            std::ranges::any_of(line_of(call).runs().commands, [](const PlainCommand& command) {

@@ -78,7 +78,7 @@ bool is_put_together(const ShellWord& program) {
 
 bool has_wildcard(std::string_view name) {
     // "[" is a test, and "[1, 2]" is typed into something else than a shell.
-    return !name.starts_with('[') && name != "*" && name != "?" && name.find_first_of("*?[") != name.npos;
+    return !name.starts_with('[') && name != "*" && name != "?" && is_pattern(name);
 }
 
 // An option, and the value that stands in it or behind it: "-iu NAME", "-uNAME", "--unset=NAME".
@@ -682,6 +682,28 @@ bool PlainCommand::has_switch(std::string_view letters, std::string_view long_na
     });
 }
 
+std::optional<Transfer> read_transfer(const PlainCommand& command) {
+    constexpr std::string_view target_option = "--target-directory=";
+    if (!is_listed(command.program, "mv cp install ln rsync scp")) return std::nullopt;
+    const bool is_careful = is_listed(command.program, "mv cp"),
+               has_t = !is_listed(command.program, "rsync scp");
+    Transfer transfer{.replaces = !is_careful || !command.has_switch("bn", "--no-clobber")};
+    for (auto argument = command.arguments.begin(); argument != command.arguments.end(); ++argument) {
+        if (argument->starts_with(target_option))
+            transfer.target = argument->substr(target_option.size());
+        else if (!argument->starts_with('-'))
+            transfer.files.push_back(*argument);
+        else if (has_t && !argument->starts_with("--") && argument->ends_with('t') &&
+                 argument + 1 != command.arguments.end())
+            transfer.target = *++argument;
+    }
+    if (transfer.target.empty() && transfer.files.size() > 1) {
+        transfer.target = transfer.files.back();
+        transfer.files.pop_back();
+    }
+    return transfer.target.empty() ? std::nullopt : std::optional(transfer);
+}
+
 PlainCommand as_written(const ShellCommand& command) {
     PlainCommand plain;
     for (const ShellWord& word : command.words)
@@ -738,7 +760,7 @@ std::vector<fs::path> files_matching(const fs::path& pattern, int& names_left) {
         std::vector<fs::path> inner;
         for (const fs::path& folder : found) {
             if (--names_left <= 0) break;
-            if (name.native().find_first_of("*?[") == std::string::npos) {
+            if (!is_pattern(name.native())) {
                 if (name_is_taken(folder / name)) inner.push_back(folder / name);
                 continue;
             }

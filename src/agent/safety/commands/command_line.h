@@ -39,6 +39,14 @@ struct PlainCommand {
 
 PlainCommand as_written(const ShellCommand& command); // without what it starts
 
+// What `mv`, `cp` and the like do.
+struct Transfer {
+    std::vector<std::string> files;
+    std::string target;   // the new name, or the folder that takes them
+    bool replaces = true; // what has the new name already
+};
+std::optional<Transfer> read_transfer(const PlainCommand& command);
+
 struct CommandLine {
     std::vector<PlainCommand> commands;
     std::vector<PlainCommand> in_scripts; // what the scripts run that it starts, also `npm run NAME`
@@ -88,6 +96,7 @@ inline constexpr std::string_view some_of_it = "/…";
 // A shell, an interpreter, or a program that starts others: with arguments it can do anything.
 bool runs_other_programs(std::string_view program);
 
+inline bool is_pattern(std::string_view word) { return word.find_first_of("*?[") != word.npos; }
 // A path among a command's words.
 std::filesystem::path path_in(const std::filesystem::path& folder, std::string_view word);
 // What the shell would make of "/home/ann/sec*/key.env", as far as it shows in so many names of files.

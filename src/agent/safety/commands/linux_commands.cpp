@@ -7,6 +7,7 @@
 #include "agent/state/made_anew.h"
 #include "agent/state/paths.h"
 #include "base/file_names.h"
+#include "base/folder_entries.h"
 #include "base/text.h"
 #include "platform/external_programs.h"
 #include "platform/folders.h"
@@ -70,10 +71,10 @@ bool touches_whole_drive_or_home(const PlainCommand& command) {
 }
 
 bool moves_whole_drive_or_home(const PlainCommand& command) {
-    PlainCommand moved = command; // into the home folder is no harm
-    if (!command.has_switch("t", "--target-directory") && !moved.arguments.empty())
-        moved.arguments.pop_back();
-    return touches_whole_drive_or_home(moved);
+    const auto move = read_transfer(command); // into the home folder is no harm
+    return move && std::ranges::any_of(move->files, [&](const std::string& file) {
+               return means_whole_drive_or_home(command, file);
+           });
 }
 
 bool empties_whole_drive_or_home(const PlainCommand& mirror) {
@@ -110,9 +111,8 @@ bool writes_any(const PlainCommand& command, std::string_view writers, bool (*is
     if (command.program == "dd")
         return std::ranges::any_of(
             command.arguments, [&](std::string_view word) { return word.starts_with("of=") && is_it(word); });
-    const bool only_the_last =
-        is_listed(command.program, "cp mv ln install") && !command.has_switch("t", "--target-directory");
-    return only_the_last ? is_it(command.arguments.back()) : std::ranges::any_of(command.arguments, is_it);
+    const auto transfer = read_transfer(command);
+    return transfer ? is_it(transfer->target) : std::ranges::any_of(command.arguments, is_it);
 }
 
 bool writes_to_disk(const PlainCommand& command) {
@@ -166,11 +166,11 @@ bool deletes_what_is_kept(const PlainCommand& command) {
 
 // "mv ~/Documents /tmp"
 bool moves_away_what_is_kept(const PlainCommand& command) {
-    auto operands = command.operands();
-    if (operands.size() < 2 || !is_temporary(path_in(command.folder, operands.back()))) return false;
-    operands.pop_back();
-    return std::ranges::any_of(
-        operands, [&](const std::string& operand) { return is_folder_at_home(whole_of(command, operand)); });
+    const auto move = read_transfer(command);
+    return move && is_temporary(path_in(command.folder, move->target)) &&
+           std::ranges::any_of(move->files, [&](const std::string& file) {
+               return is_folder_at_home(whole_of(command, file));
+           });
 }
 
 // "rsync --delete" takes from its destination all that the source lacks. A backup is made that way too.
@@ -178,9 +178,8 @@ bool mirrors_over_folder(const PlainCommand& command) {
     const auto operands = command.operands();
     if (operands.size() < 2) return false;
     const auto holds_nothing = [&](const std::string& source) {
-        std::error_code missing;
         return source.ends_with('/') && !source.contains(':') &&
-               (fs::is_empty(path_in(command.folder, source), missing) || missing);
+               entries_in(path_in(command.folder, source), 1).empty();
     };
     const bool empties = std::any_of(operands.begin(), operands.end() - 1, holds_nothing);
     // The values of options stand among them, before or behind.
@@ -198,9 +197,9 @@ bool takes_work_from_files(const PlainCommand& checkout) {
     const bool names_files =
         checkout.arguments.end() - dashes > 1 ||
         std::ranges::any_of(operands | std::views::drop(1), [&](const std::string& operand) {
-            return operand == ":/" || operand.find_first_of("*?[") != std::string::npos ||
-                   operand.contains("$(…)") || operand.contains("git ls-files") ||
-                   operand.contains("git diff") || is_there(path_in(checkout.folder, operand));
+            return operand == ":/" || is_pattern(operand) || operand.contains("$(…)") ||
+                   operand.contains("git ls-files") || operand.contains("git diff") ||
+                   is_there(path_in(checkout.folder, operand));
         });
     return names_files && takes_uncommitted_work(checkout);
 }

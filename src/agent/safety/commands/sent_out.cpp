@@ -178,7 +178,7 @@ bool is_secret(const fs::path& path) {
     fs::path place = home;
     bool is_hidden = false, is_private = false;
     for (const fs::path& name : real.lexically_relative(home)) {
-        if (name.native().find_first_of("*?[") != std::string::npos) break;
+        if (is_pattern(name.native())) break;
         place /= name;
         is_hidden = is_hidden || (name != "." && name.native().starts_with('.'));
         if (!is_there(place)) return false;

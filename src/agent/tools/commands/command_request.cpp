@@ -1,7 +1,6 @@
 #include "agent/tools/commands/command_request.h"
 
 #include "agent/safety/call_reading.h"
-#include "agent/safety/changed_paths.h"
 #include "agent/safety/commands/command_safety.h"
 #include "agent/safety/guard_rules.h"
 #include "agent/safety/outside_code.h"

@@ -1,7 +1,9 @@
 #include "agent/tools/commands/exit_codes.h"
 
 #include "agent/safety/commands/programs.h"
+#include "base/file_identity.h"
 #include "base/file_names.h"
+#include "base/folder_entries.h"
 #include "base/process_tree.h"
 #include "base/regular_expression.h"
 #include "base/text.h"
@@ -38,27 +40,24 @@ bool lies_there_already(std::string_view error) {
 
 bool takes_files(std::string_view program) { return is_listed(program, "cp mv rm"); }
 
-struct Taking {
-    std::vector<fs::path> names{}; // as they are written, so some may be patterns
-    fs::path target{};             // of `rm` there is none
+struct Taken {
+    fs::path name;     // as it is written, so it may be a pattern
+    fs::path target{}; // of `rm` there is none
 };
 
-std::vector<Taking> takings_of(const ReadLine& line, std::string_view programs) {
-    std::vector<Taking> all;
+std::vector<Taken> taken_by(const ReadLine& line, std::string_view programs) {
+    std::vector<Taken> all;
     std::vector<std::string> rounds; // of the loop: `for f in *.jpg *.png`
     for (const PlainCommand& command : line.runs().commands) {
-        std::vector<std::string> words = command.operands();
-        if (command.program == "for")
-            rounds.assign(words.begin() + std::min<std::size_t>(2, words.size()), words.end());
-        if (!is_listed(command.program, programs) || words.empty()) continue;
-        Taking& taking = all.emplace_back();
-        if (command.program != "rm") {
-            taking.target = path_in(command.folder, words.back());
-            words.pop_back();
-        }
+        if (command.program == "for" && command.arguments.size() > 2)
+            rounds = {command.arguments.begin() + 2, command.arguments.end()};
+        const auto transfer = read_transfer(command);
+        if (!is_listed(command.program, programs) || (!transfer && command.program != "rm")) continue;
+        const auto words = transfer ? transfer->files : command.operands();
+        const fs::path target = transfer ? path_in(command.folder, transfer->target) : fs::path();
         const bool are_unseen = std::ranges::any_of(words, [](auto& word) { return word.contains('$'); });
         for (const std::string& word : are_unseen ? rounds : words)
-            taking.names.push_back(path_in(command.folder, word));
+            all.push_back({path_in(command.folder, word), target});
     }
     return all;
 }
@@ -69,36 +68,30 @@ std::vector<fs::path> files_named(const fs::path& name) {
 }
 
 bool lies_whole(const fs::path& file, const fs::path& copy) {
-    std::error_code unknown;
-    if (!is_folder(file))
-        return is_there(copy) && fs::file_size(file, unknown) == fs::file_size(copy, unknown);
-    return leads_to_folder(copy) &&
-           std::ranges::all_of(fs::directory_iterator(file, unknown), [&](const fs::directory_entry& entry) {
-               return lies_whole(entry.path(), copy / entry.path().filename());
+    const auto size_of = [](const fs::path& path) { return identity_of(path, LastLink::is_followed).size; };
+    if (!is_folder(file)) return is_there(copy) && size_of(file) == size_of(copy);
+    return leads_to_folder(copy) && std::ranges::all_of(entries_in(file), [&](const fs::path& entry) {
+               return lies_whole(entry, copy / entry.filename());
            });
 }
 
-bool is_pattern(const fs::path& name) { return name.native().find_first_of("*?[") != std::string::npos; }
-
-bool has_left_nothing_out(const Taking& taking) {
+bool is_left_out(const Taken& taken) {
     const auto place_of = [&](const fs::path& file) {
-        return leads_to_folder(taking.target) ? taking.target / file.filename() : taking.target;
+        return leads_to_folder(taken.target) ? taken.target / file.filename() : taken.target;
     };
-    return std::ranges::all_of(taking.names, [&](const fs::path& name) {
-        const auto left = files_named(name);
-        if (left.empty()) return is_pattern(name) || taking.target.empty() || is_there(place_of(name));
-        return std::ranges::all_of(left, [&](const fs::path& file) {
-            return named_within_dir(taking.target, file) || lies_whole(file, place_of(file));
-        });
+    const auto left = files_named(taken.name);
+    if (left.empty() && !taken.target.empty())
+        return !is_pattern(taken.name.native()) && !is_there(place_of(taken.name));
+    return std::ranges::any_of(left, [&](const fs::path& file) {
+        return !named_within_dir(taken.target, file) && !lies_whole(file, place_of(file));
     });
 }
 
 // `mv *.jpg *.png Images/` complains where there is no PNG, and has done its work.
 bool misses_only_patterns(const ReadLine& line, std::string_view program) {
-    const auto all = takings_of(line, program);
-    return std::ranges::all_of(all, has_left_nothing_out) &&
-           std::ranges::any_of(
-               all, [](const Taking& taking) { return std::ranges::any_of(taking.names, is_pattern); });
+    const auto all = taken_by(line, program);
+    return std::ranges::none_of(all, is_left_out) &&
+           std::ranges::any_of(all, [](const Taken& taken) { return is_pattern(taken.name.native()); });
 }
 
 // As far as one knows before it runs, when other commands may still make something.
@@ -107,12 +100,9 @@ bool has_nothing_to_take(const ReadLine& line) {
         return takes_files(command.program) || zizo::only_looks(command) ||
                is_listed(command.program, "done for mkdir");
     };
-    const auto finds_nothing = [](const Taking& taking) {
-        return std::ranges::all_of(taking.names,
-                                   [](const fs::path& name) { return files_named(name).empty(); });
-    };
     return std::ranges::all_of(line.runs().commands, makes_no_file) &&
-           std::ranges::all_of(takings_of(line, "cp mv rm"), finds_nothing);
+           std::ranges::all_of(taken_by(line, "cp mv rm"),
+                               [](const Taken& taken) { return files_named(taken.name).empty(); });
 }
 
 // What the last command of a pipe reads from.
