@@ -79,24 +79,11 @@ struct ToolRecord {
     std::optional<std::string> hint{}; // for the model, when it fails
 
     static constexpr auto fields() {
-        using R = ToolRecord;
-        return record(
-            field("declaration", &R::declaration), field("effect", &R::effect),
-            field("label", &R::label).or_default(), field("subject", &R::subject).or_default(),
-            field("paths", &R::paths).or_default(), field("rewrites", &R::rewrites).or_default(),
-            field("changes", &R::changes).or_default(), field("deletes", &R::deletes).or_default(),
-            field("ending", &R::ending).or_default(), field("is_outside", &R::is_outside).or_default(),
-            field("always_asks", &R::always_asks).or_default(),
-            field("does_work", &R::does_work).or_default(),
-            field("brings_data", &R::brings_data).or_default(), field("repeats", &R::repeats).or_default(),
-            field("keeps_gist", &R::keeps_gist).or_default(),
-            field("needs_windows", &R::needs_windows).or_default(),
-            field("changes_window", &R::changes_window).or_default(),
-            field("points", &R::points).or_default(), field("settle_ms", &R::settle_ms).or_default(),
-            field("counted_as", &R::counted_as).or_default(),
-            field("sub_agents", &R::sub_agents).or_default(),
-            field("offered_for", &R::offered_for).or_default(), field("aliases", &R::aliases).or_default(),
-            field("hint", &R::hint).or_default());
+        return record(FOR_EACH(FIELD_OF_ITS_NAME, ToolRecord, declaration, effect),
+                      FOR_EACH(FIELD_OR_DEFAULT, ToolRecord, label, subject, paths, rewrites, changes,
+                               deletes, ending, is_outside, always_asks, does_work, brings_data, repeats,
+                               keeps_gist, needs_windows, changes_window, points, settle_ms, counted_as,
+                               sub_agents, offered_for, aliases, hint));
     }
 };
 

@@ -26,8 +26,8 @@ struct UserAnswer {
     bool is_to_words() const { return what.starts_with("request_confirmation: "); }
 
     static constexpr auto fields() {
-        return record(field("what", &UserAnswer::what), field("allowed", &UserAnswer::allowed),
-                      field("paths", &UserAnswer::paths), field("how", &UserAnswer::how).or_default());
+        return record(FOR_EACH(FIELD_OF_ITS_NAME, UserAnswer, what, allowed, paths),
+                      field("how", &UserAnswer::how).or_default());
     }
     bool operator==(const UserAnswer&) const = default;
 };

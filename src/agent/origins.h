@@ -22,10 +22,8 @@ struct Arrival {
     bool may_run = false; // a project that was cloned to be worked on, or what the user has allowed
 
     static constexpr auto fields() {
-        return record(field("source", &Arrival::source), field("begin", &Arrival::begin),
-                      field("end", &Arrival::end), field("number", &Arrival::number).or_default(),
-                      field("names", &Arrival::names).or_default(),
-                      field("may_run", &Arrival::may_run).or_default());
+        return record(FOR_EACH(FIELD_OF_ITS_NAME, Arrival, source, begin, end),
+                      FOR_EACH(FIELD_OR_DEFAULT, Arrival, number, names, may_run));
     }
     bool operator==(const Arrival&) const = default;
 };

@@ -21,11 +21,10 @@ struct McpServerConfig {
     bool disabled = false;
 
     static constexpr auto fields() {
-        using C = McpServerConfig;
-        return record(field("name", &C::name), field("command", &C::command).or_default(),
-                      field("args", &C::args).or_default(), field("env", &C::env).or_default(),
-                      field("url", &C::url), field("headers", &C::headers).or_default(),
-                      field("disabled", &C::disabled).or_default());
+        return record(field("name", &McpServerConfig::name),
+                      FOR_EACH(FIELD_OR_DEFAULT, McpServerConfig, command, args, env),
+                      field("url", &McpServerConfig::url),
+                      FOR_EACH(FIELD_OR_DEFAULT, McpServerConfig, headers, disabled));
     }
 };
 

@@ -31,14 +31,7 @@ struct GuardConfig {
     std::vector<HookCfg> pre_tool{}, post_tool{};
     bool unrestricted = false; // commands run without the rules of command_safety.h
 
-    static constexpr auto fields() {
-        return record(field("mode", &GuardConfig::mode).or_default(),
-                      field("deny", &GuardConfig::deny).or_default(),
-                      field("allow", &GuardConfig::allow).or_default(),
-                      field("pre_tool", &GuardConfig::pre_tool).or_default(),
-                      field("post_tool", &GuardConfig::post_tool).or_default(),
-                      field("unrestricted", &GuardConfig::unrestricted).or_default());
-    }
+    FIELDS_OR_DEFAULTS(GuardConfig, mode, deny, allow, pre_tool, post_tool, unrestricted)
 };
 
 // What the settings page is told.

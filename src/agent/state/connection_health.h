@@ -23,15 +23,8 @@ struct ConnState {
     std::uint64_t ok_total = 0;                  // model steps alone
     std::uint64_t fail_total = 0;
 
-    static constexpr auto fields() {
-        return record(
-            field("backend_url", &ConnState::backend_url), field("last_ok_ms", &ConnState::last_ok_ms),
-            field("last_error", &ConnState::last_error), field("last_error_ms", &ConnState::last_error_ms),
-            field("consecutive_failures", &ConnState::consecutive_failures),
-            field("last_latency_ms", &ConnState::last_latency_ms),
-            field("prompt_version", &ConnState::prompt_version), field("ok_total", &ConnState::ok_total),
-            field("fail_total", &ConnState::fail_total));
-    }
+    FIELDS(ConnState, backend_url, last_ok_ms, last_error, last_error_ms, consecutive_failures,
+           last_latency_ms, prompt_version, ok_total, fail_total)
 };
 
 // Kept in connection.json, so that a run knows of trouble before its start. From any thread.

@@ -29,13 +29,7 @@ struct JobSummary {
     bool has_failed_unread = false; // and the agent hasn't looked since
     bool is_server = false;         // it was ready, or listens on a port
 
-    static constexpr auto fields() {
-        return record(field("job_id", &JobSummary::job_id), field("name", &JobSummary::name),
-                      field("command", &JobSummary::command), field("cwd", &JobSummary::cwd),
-                      field("pid", &JobSummary::pid), field("running", &JobSummary::running),
-                      field("exit_code", &JobSummary::exit_code), field("seconds", &JobSummary::seconds),
-                      field("source", &JobSummary::source), field("unread_bytes", &JobSummary::unread_bytes));
-    }
+    FIELDS(JobSummary, job_id, name, command, cwd, pid, running, exit_code, seconds, source, unread_bytes)
 };
 
 // A command that keeps running while the agent does other work. From any thread. A place in its output counts
