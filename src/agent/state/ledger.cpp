@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <utility>
 
 namespace zizo {
 
@@ -33,16 +34,39 @@ std::string format_log_entry(const LogEntry& entry) {
                                    entry.note ? " (" + *entry.note + ")" : ""));
 }
 
+RunLedger RunLedger::kept() const {
+    constexpr std::size_t most_kept = 20, longest_notes = 2000;
+    RunLedger kept = *this;
+    kept.notes = newest_notes(longest_notes);
+    kept.steps += earlier_steps;
+    // No reader takes it for an action that failed, nor for one that is sure to have worked.
+    if (under_way)
+        kept.log.push_back(
+            {steps, label_in_log(*under_way), true,
+             "was under way when the run was interrupted: look what came of it before doing it again"});
+    kept.log.erase(kept.log.begin(), kept.log.end() - std::min(kept.log.size(), most_kept));
+    return kept;
+}
+
+RunLedger RunLedger::resumed() const {
+    RunLedger ledger = *this;
+    ledger.plan_done = std::min<std::uint64_t>(plan_done, plan.size());
+    ledger.earlier_steps = std::exchange(ledger.steps, 0);
+    ledger.errors = 0;
+    if (only_undone) ledger.undone.push_back(*std::exchange(ledger.only_undone, std::nullopt));
+    return ledger;
+}
+
 void RunLedger::push_recent_action(std::string_view what, bool ok, std::optional<std::string> note) {
     log.push_back({steps, label_in_log(what), ok, std::move(note)});
     for (; log.size() > most_entries; ++dropped_entries)
-        log.pop_front();
+        log.erase(log.begin());
 }
 
 void RunLedger::push_fact(std::string fact) {
     facts.push_back(std::move(fact));
     while (facts.size() > most_facts)
-        facts.pop_front();
+        facts.erase(facts.begin());
 }
 
 void RunLedger::add_note(const std::string& note) {

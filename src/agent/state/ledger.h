@@ -4,7 +4,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -19,10 +18,7 @@ struct LogEntry {
     bool ok = true;
     std::optional<std::string> note{};
 
-    static constexpr auto fields() {
-        return record(field("n", &LogEntry::n), field("what", &LogEntry::what), field("ok", &LogEntry::ok),
-                      field("note", &LogEntry::note));
-    }
+    FIELDS(LogEntry, n, what, ok, note)
     bool operator==(const LogEntry&) const = default;
 };
 std::string label_in_log(std::string_view label);    // it may be shorter there
@@ -35,9 +31,8 @@ struct UndoneCall {
     bool may_be_the_answer = false; // it names nothing that it would have changed
 
     static constexpr auto fields() {
-        using U = UndoneCall;
-        return record(field("label", &U::label), field("was_forbidden", &U::was_forbidden),
-                      field("may_be_the_answer", &U::may_be_the_answer).or_default());
+        return record(FOR_EACH(FIELD_OF_ITS_NAME, UndoneCall, label, was_forbidden),
+                      field("may_be_the_answer", &UndoneCall::may_be_the_answer).or_default());
     }
 };
 
@@ -52,17 +47,31 @@ struct RunLedger {
     std::vector<std::string> refused;    // what he or a rule of his has not allowed
     std::string earlier_task;            // the record of the one before it in the same conversation
 
-    std::deque<LogEntry> log; // the newest 40
+    std::vector<LogEntry> log; // the newest 40
     std::uint64_t dropped_entries = 0;
-    std::deque<std::string> facts; // the newest 12: data that the run collected
+    std::vector<std::string> facts; // the newest 12: data that the run collected
 
     std::uint64_t steps = 0, tool_calls = 0, effects = 0, errors = 0;
-    std::uint64_t earlier_steps = 0; // of the runs that this one resumes
-    std::vector<UndoneCall> undone;  // as Standing knows them (agent/run/calls/standing.h)
+    std::uint64_t earlier_steps = 0;       // of the runs that this one resumes
+    std::vector<UndoneCall> undone;        // as Standing knows them (agent/run/calls/standing.h)
+    std::optional<UndoneCall> only_undone; // on the disk, of earlier versions, which knew but one
 
     // The call that is being carried out. In a checkpoint it has to be told from those that have finished:
     // nobody knows what came of it when the program ended in its middle.
     std::optional<std::string> under_way;
+
+    static constexpr auto fields() {
+        return record(FOR_EACH(FIELD_OF_ITS_NAME, RunLedger, plan, done_when, plan_done, notes, log, facts,
+                               steps, effects, errors),
+                      field("user_words", &RunLedger::user_words).or_default(),
+                      field("undone", &RunLedger::only_undone).left_out(),
+                      FOR_EACH(FIELD_OR_DEFAULT, RunLedger, refused, earlier_task),
+                      field("all_undone", &RunLedger::undone).or_default());
+    }
+    // As it lies on the disk: with the newest 20 of the log, of which a call that had not finished is the
+    // last one, and says so, and with the steps of the runs that this one resumed.
+    RunLedger kept() const;
+    RunLedger resumed() const; // from there, for the run that goes on; it counts its own steps anew
 
     void push_recent_action(std::string_view what, bool ok, std::optional<std::string> note = {});
     void push_fact(std::string fact);

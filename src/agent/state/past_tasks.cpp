@@ -2,6 +2,7 @@
 
 #include "agent/state/paths.h"
 #include "base/encoding.h"
+#include "base/folder_entries.h"
 #include "base/json.h"
 #include "base/log.h"
 
@@ -43,7 +44,7 @@ void PastTasks::keep(const Mandate& mandate, const TaskPlace& place, std::string
                                 .task = std::string(task),
                                 .status = std::string(status),
                                 .updated_at_ms = last_kept_,
-                                .ledger = snapshot_of(ledger),
+                                .ledger = ledger.kept(),
                                 .answers = mandate.answers(),
                                 .origins = mandate.origins.known()});
 }
@@ -77,10 +78,8 @@ void PastTasks::came_back(std::string_view id) {
 
 std::vector<PastTask> PastTasks::all() const {
     std::vector<PastTask> tasks;
-    std::error_code ignored;
-    for (fs::directory_iterator entry(folder_, ignored), end; !ignored && entry != end;
-         entry.increment(ignored))
-        if (auto task = read(entry->path())) tasks.push_back(std::move(*task));
+    for (const fs::path& file : entries_in(folder_))
+        if (auto task = read(file)) tasks.push_back(std::move(*task));
     return tasks;
 }
 

@@ -19,17 +19,14 @@ struct PastTask {
     std::string task;
     std::string status; // as in a checkpoint, or "done"
     std::uint64_t updated_at_ms = 0;
-    LedgerSnapshot ledger;
+    RunLedger ledger;
     std::vector<UserAnswer> answers;
     KnownOrigins origins;
 
     static constexpr auto fields() {
-        using P = PastTask;
-        return record(field("id", &P::id), field("source", &P::source), field("user", &P::user),
-                      field("start", &P::start), field("conversation", &P::conversation),
-                      field("task", &P::task), field("status", &P::status),
-                      field("updated_at_ms", &P::updated_at_ms), field("ledger", &P::ledger),
-                      field("answers", &P::answers), field("origins", &P::origins).or_default());
+        return record(FOR_EACH(FIELD_OF_ITS_NAME, PastTask, id, source, user, start, conversation, task,
+                               status, updated_at_ms, ledger, answers),
+                      field("origins", &PastTask::origins).or_default());
     }
 };
 
