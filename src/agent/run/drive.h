@@ -24,7 +24,7 @@ struct RunPromptContext {
 };
 
 struct DriveRunInput {
-    std::string run_id;
+    std::string id;
     UserSession user; // whose run it is
     std::string task;
     Conversation history;

@@ -69,7 +69,7 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
         services.events,
         {.source = id, .kind = "plan", .message = "Understanding your request…", .subject = told});
 
-    DriveRunInput run{.run_id = id,
+    DriveRunInput run{.id = id,
                       .user = request.user,
                       .task = task,
                       .desktop = {.shared = &services.shared_desktop},

@@ -18,14 +18,9 @@ OfferedTools::OfferedTools(const Json& declarations) : text(write_json(declarati
 bool OfferedTools::has(std::string_view tool) const { return std::ranges::find(names, tool) != names.end(); }
 
 Run::Run(const RunServices& services, DriveRunInput input)
-    : services(services), id(std::move(input.run_id)), task(std::move(input.task)),
-      user(std::move(input.user)), stop(std::move(input.stop)),
-      project_folder(project_folder_from_task(task)), own_tools(std::move(input.own_tools)),
-      prompt(std::move(input.prompt)),
+    : DriveRunInput(std::move(input)), services(services), project_folder(project_folder_from_task(task)),
       offered(focused_tools(task, prompt.tools, services.browser_link().paired)),
-      history(std::move(input.history)), ledger(std::move(input.ledger)),
-      watch(task.contains("[GOAL MODE]"), services.clock), desktop(std::move(input.desktop)),
-      mandate(std::move(input.mandate)), needs_a_yes(input.needs_a_yes) {
+      watch(task.contains("[GOAL MODE]"), services.clock) {
     offer_gained_tools();
 }
 

@@ -25,7 +25,7 @@ struct OfferedTools {
 
 // A run at work, as the parts of its loop share it: drive.cpp tells it, with model_step.h, calls.h and
 // ending.h.
-struct Run {
+struct Run : DriveRunInput {
     Run(const RunServices& services, DriveRunInput input);
 
     void tell(AgentProgress progress) const; // to whoever watches; the source is filled in
@@ -43,22 +43,10 @@ struct Run {
     bool is_stopped() const { return stop.stop_requested(); }
 
     const RunServices& services;
-    const std::string id, task;
-    const UserSession user;
-    const std::stop_token stop;
     const std::optional<std::string> project_folder;
-
-    ToolSet own_tools; // beside those that all runs have
-    RunPromptContext prompt;
     OfferedTools offered;
-    Conversation history;
-    RunLedger ledger;
     ProgressWatch watch;
     PhaseCounters phase;
-
-    DesktopState desktop;
-    const std::shared_ptr<Mandate> mandate;
-    bool needs_a_yes; // see tool.h
 
     std::uint64_t steps_without_screen = 0; // in a row
     std::string half_done;                  // the call that the user's stop has met, if it changes anything

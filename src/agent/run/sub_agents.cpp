@@ -86,7 +86,7 @@ RunEnd subagent_run(const RunServices& services, const std::string& id, const Su
     RunEnd end{RunEnd::Kind::failed, ""};
     try {
         end = drive_run(services,
-                        {.run_id = id,
+                        {.id = id,
                          .user = caller.user,
                          .task = task.task,
                          .history = Conversation(prompt_for(task, caller.user_words)),
