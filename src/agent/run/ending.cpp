@@ -86,30 +86,26 @@ bool claims_what_it_has_not_done(const Run& run, std::string_view answer) {
            orders_a_deed(own_words_of(run.task), tells_place || file.found_in(answer) ? "" : answer);
 }
 
-struct Concerns {
-    std::vector<std::string> sentences{};
-    bool has_failed = false; // something of the task
-};
-
-// What speaks against an answer, seen against what the run really did. A no is never argued with.
-Concerns concerns(const Run& run, bool claims_a_deed) {
+// What speaks against an answer, seen against what the run really did, and whether something has failed. A no
+// is never argued with.
+std::pair<std::vector<std::string>, bool> concerns(const Run& run, bool claims_a_deed) {
     constexpr std::uint64_t early = 14;
     const bool is_forbidden = std::ranges::any_of(run.standing.undone(), &Standing::Undone::was_forbidden);
-    Concerns found;
-    auto& [sentences, has_failed] = found;
+    std::vector<std::string> found;
+    bool has_failed = false;
     for (LeftBehind& left : left_behind(run, claims_a_deed)) {
         const bool is_failure = left.kind == LeftBehind::Kind::failure,
                    is_told_again = is_failure || left.kind == LeftBehind::Kind::half_done;
         if (left.for_model.empty() || (is_forbidden && !is_failure)) continue;
-        if (run.completion_checks == 0 || is_told_again) sentences.push_back(std::move(left.for_model));
+        if (run.completion_checks == 0 || is_told_again) found.push_back(std::move(left.for_model));
         has_failed |= is_failure;
     }
-    if (is_forbidden) return found;
-    if (has_failed && run.ledger.steps <= early) sentences.push_back(notes::gives_up_early);
+    if (is_forbidden) return {found, has_failed};
+    if (has_failed && run.ledger.steps <= early) found.push_back(notes::gives_up_early);
     if (const auto& unseen = run.standing.unseen())
-        sentences.push_back(fmt::format(notes::unseen_effect, *unseen));
-    if (claims_a_deed) sentences.push_back(notes::nothing_changed);
-    return found;
+        found.push_back(fmt::format(notes::unseen_effect, *unseen));
+    if (claims_a_deed) found.push_back(notes::nothing_changed);
+    return {found, has_failed};
 }
 
 // None: it has meant no call, or has been asked.

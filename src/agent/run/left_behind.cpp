@@ -10,6 +10,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <span>
 
 namespace zizo {
 
@@ -79,19 +80,17 @@ bool does_the_same(const PlainCommand& one, const PlainCommand& other) {
 }
 
 // A server whose port was taken runs on another one now.
-bool was_tried_again(const JobSummary& failed, const std::vector<JobSummary>& jobs) {
+bool was_tried_again(const JobSummary& failed, std::span<const JobSummary> later_jobs) {
     const ReadLine line(failed.command, failed.cwd);
-    const auto does_it_all = [&](const JobSummary& later) {
+    return std::ranges::any_of(later_jobs, [&](const JobSummary& later) {
         const ReadLine later_line(later.command, later.cwd);
-        return std::ranges::all_of(line.runs().commands, [&](const PlainCommand& command) {
-            return only_looks(command) ||
-                   std::ranges::any_of(later_line.runs().commands,
-                                       [&](const PlainCommand& now) { return does_the_same(command, now); });
-        });
-    };
-    const auto is_it = [&](const JobSummary& job) { return job.job_id == failed.job_id; };
-    return std::any_of(std::ranges::find_if(jobs, is_it), jobs.end(), [&](const JobSummary& later) {
-        return !later.has_failed_unread && does_it_all(later);
+        return !later.has_failed_unread &&
+               std::ranges::all_of(line.runs().commands, [&](const PlainCommand& command) {
+                   return only_looks(command) ||
+                          std::ranges::any_of(later_line.runs().commands, [&](const PlainCommand& now) {
+                              return does_the_same(command, now);
+                          });
+               });
     });
 }
 
@@ -131,7 +130,7 @@ std::vector<LeftBehind> left_behind(const Run& run, bool claims_a_deed) {
     auto jobs = run.services.jobs();
     std::erase_if(jobs, [&](const JobSummary& job) { return job.mandate != run.mandate->id; });
     for (const JobSummary& job : jobs)
-        if (job.has_failed_unread && !was_tried_again(job, jobs))
+        if (job.has_failed_unread && !was_tried_again(job, {&job + 1, &jobs.back() + 1}))
             all.push_back(failed_job(job));
         else if (job.running && !job.is_server && &job != &jobs.back())
             all.push_back(job_that_goes_on(job));

@@ -1,8 +1,7 @@
 #include "agent/state/project.h"
 
+#include "base/regular_expression.h"
 #include "base/text.h"
-
-#include <fmt/format.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -51,21 +50,11 @@ std::string_view strip_project_folder_tag(std::string_view task) {
 }
 
 std::string_view own_words_of(std::string_view task) {
+    // With a text below it as framed() has it, or without one.
+    static const RegularExpression told_before(R"(^(?:\[.*\]\n(?:(```+)(?s:.*?)\n\1\n)?\n)+)");
     task = strip_project_folder_tag(task);
-    while (task.starts_with('[')) {
-        const std::size_t end = task.find("]\n");
-        if (end > task.find('\n')) break;
-        std::string_view rest = task.substr(end + 2);
-        if (rest.starts_with("```")) { // as framed() has it
-            const std::string fence = fmt::format("\n{}\n", rest.substr(0, rest.find('\n')));
-            const std::size_t end_of_text = rest.find(fence, fence.size() - 2);
-            if (end_of_text == std::string_view::npos) break;
-            rest.remove_prefix(end_of_text + fence.size());
-        }
-        if (!rest.starts_with('\n')) break;
-        task = rest.substr(1);
-    }
-    return task;
+    const auto told = told_before.find(task);
+    return told ? task.substr(told->end) : task;
 }
 
 std::string path_compare_key(std::string_view path) {
