@@ -4,7 +4,6 @@
 #include "base/text.h"
 
 #include <algorithm>
-#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -25,9 +24,6 @@ std::size_t count_occurrences(std::string_view text, std::string_view wanted) {
 // ---- What differs without being seen
 
 bool is_ascii(char32_t sign) { return sign < 0x80; }
-bool is_within_character(std::string_view text, std::size_t at) {
-    return at < text.size() && (static_cast<unsigned char>(text[at]) & 0xC0) == 0x80;
-}
 
 enum class Unseen { line_ends, signs_and_blanks };
 
@@ -37,12 +33,6 @@ struct Plain {
 
     std::size_t original(std::size_t at) const {
         return at + (std::ranges::lower_bound(shortened, at) - shortened.begin());
-    }
-    std::size_t place_of(std::size_t original_place) const {
-        const auto places = std::views::iota(std::size_t(0), text.size() + 1);
-        const auto behind = std::ranges::upper_bound(places, original_place, {},
-                                                     [this](std::size_t at) { return original(at); });
-        return behind - places.begin() - 1;
     }
 };
 
@@ -91,20 +81,18 @@ std::vector<std::string_view> line_ends(std::string_view text, std::size_t begin
 // Only what is new in `with` is written: the rest stays as it was, whatever the model has made of it.
 SnippetReplacement replace_unseen(std::string_view text, std::string_view snippet, std::string_view with,
                                   Unseen unseen) {
-    const std::size_t shorter = std::min(snippet.size(), with.size());
-    std::size_t head = 0, tail = 0;
-    while (head < shorter && snippet[head] == with[head])
-        ++head;
-    while (is_within_character(snippet, head) || is_within_character(with, head))
-        --head;
-    while (head + tail < shorter && snippet[snippet.size() - 1 - tail] == with[with.size() - 1 - tail])
-        ++tail;
-    while (is_within_character(snippet, snippet.size() - tail))
-        --tail;
-    const auto lines = split(with.substr(head, with.size() - tail - head), unix_end);
+    const std::size_t same = std::ranges::mismatch(snippet, with).in1 - snippet.begin(),
+                      head = std::min(first_bytes(snippet, same).size(), first_bytes(with, same).size());
+    const std::string_view old_rest = snippet.substr(head), new_rest = with.substr(head);
+    const std::size_t same_at_end =
+        std::mismatch(old_rest.rbegin(), old_rest.rend(), new_rest.rbegin(), new_rest.rend()).first -
+        old_rest.rbegin();
+    const std::string_view tail = last_bytes(old_rest, same_at_end);
+    const auto lines = split(new_rest.substr(0, new_rest.size() - tail.size()), unix_end);
 
     const Plain all = make_plain(text, unseen), old = make_plain(snippet, unseen);
-    const std::size_t begin_in_old = old.place_of(head), end_in_old = old.place_of(snippet.size() - tail),
+    const std::size_t begin_in_old = old.text.size() - make_plain(old_rest, unseen).text.size(),
+                      end_in_old = old.text.size() - make_plain(tail, unseen).text.size(),
                       lines_before = std::ranges::count(old.text.substr(0, begin_in_old), '\n');
 
     SnippetReplacement replaced;
