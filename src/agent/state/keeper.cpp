@@ -172,13 +172,6 @@ public:
                 return !is_there(folder);
         return false;
     }
-    // Those that are still there, with the folder that each has got to itself.
-    std::vector<fs::path> repositories_of_git() const {
-        std::vector<fs::path> made;
-        for (const fs::path& folder : made_by_git)
-            if (made_by_git.contains(folder / ".git") && is_there(folder / ".git")) made.push_back(folder);
-        return made;
-    }
 
     using Places = std::map<std::string, Place, std::less<>>;
     Places places;
@@ -468,7 +461,6 @@ FileChanges Keeper::changes() {
     add_moved(changes, replay.places);
     add_changed(changes, replay, taken_, by_programs);
     add_made(changes, replay, by_programs);
-    std::ranges::move(replay.repositories_of_git(), std::back_inserter(changes.made));
     std::ranges::copy_if(replay.made_by_git, std::back_inserter(changes.made_by_git), name_is_taken);
     add_collisions(changes, replay);
     std::ranges::copy_if(replay.stayed, std::back_inserter(changes.stayed), name_is_taken);

@@ -94,8 +94,7 @@ FileGate::FileGate(const RunServices& services, const ToolCallContext& context, 
 
 std::optional<fs::path> FileGate::unseen_file() const {
     for (const ChangedPath& changed : paths_) {
-        std::error_code unknown;
-        if (changed.how != How::rewritten || !fs::is_regular_file(changed.path, unknown)) continue;
+        if (changed.how != How::rewritten || !leads_to_file(changed.path)) continue;
         if (services_.known_files.knows_all(reader_, changed.path) || came_along(changed.path)) continue;
         const auto content = read_file(changed.path, largest_text);
         if ((!content || !holds_nothing(*content)) && !is_build_output({changed.path})) return changed.path;
@@ -374,9 +373,10 @@ void FileGate::learn_from(const FileChanges& changes) const {
         known.made(task_, path);
         if (made.size() <= most_learned && !is_folder(path)) known.saw_all(reader_, path);
     }
-    // A branch that is checked out in a clone of the task's is its own, too.
+    // A clone, and each branch that is checked out in it, is the task's own, too.
     for (const fs::path& path : changes.made_by_git)
-        if (known.has_made(task_, repository_around(path))) known.made(task_, path);
+        if (is_there(path / ".git") || known.has_made(task_, repository_around(path)))
+            known.made(task_, path);
 }
 
 // `cat` and its like show a file as well as read_file does.
