@@ -81,9 +81,8 @@ struct StoredSkill {
 std::vector<StoredSkill> stored_skills(const std::optional<fs::path>& folder) {
     constexpr std::uint64_t largest_file = 1024 * 1024;
     std::vector<StoredSkill> stored;
-    std::error_code unknown;
     for (const fs::path& place : entries_in(folder.value_or(""))) {
-        const bool is_folder = fs::is_directory(place, unknown);
+        const bool is_folder = leads_to_folder(place);
         if (!is_folder && place.extension() != ".md") continue;
         const std::string name = to_valid_utf8((is_folder ? place.filename() : place.stem()).native());
         const std::string text = read_file(is_folder ? place / "SKILL.md" : place, largest_file).value_or("");

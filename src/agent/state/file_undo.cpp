@@ -33,8 +33,7 @@ ToolOutcome nothing_changed(std::string why) {
 
 // The user may have gone on with the file since.
 bool is_worth_keeping(const fs::path& present, const fs::path& old) {
-    std::error_code unknown;
-    return fs::is_regular_file(present, unknown) && !have_same_content(present, old);
+    return leads_to_file(present) && !have_same_content(present, old);
 }
 
 // Whoever has changed it meanwhile, the user or another task, would lose that. It may also be as it was: its

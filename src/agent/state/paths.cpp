@@ -3,6 +3,7 @@
 #include "agent/state/own_scratch_dir.h"
 #include "base/encoding.h"
 #include "base/file_names.h"
+#include "base/folder_entries.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -153,11 +154,8 @@ std::chrono::system_clock::time_point last_change_in(const fs::directory_entry& 
     std::error_code unknown;
     auto newest = top.last_write_time(unknown);
     if (unknown) return {}; // a link to nowhere
-    for (fs::recursive_directory_iterator entry(top, unknown), end; !unknown && entry != end;
-         entry.increment(unknown)) {
-        std::error_code vanished;
-        if (const auto time = entry->last_write_time(vanished); !vanished) newest = std::max(newest, time);
-    }
+    for (const fs::directory_entry& entry : entries_below(top))
+        if (const auto time = entry.last_write_time(unknown); !unknown) newest = std::max(newest, time);
     return std::chrono::time_point_cast<std::chrono::system_clock::duration>(
         fs::file_time_type::clock::to_sys(newest));
 }
@@ -224,23 +222,17 @@ OwnScratchDir::~OwnScratchDir() { own_scratch_dir.clear(); }
 
 void remove_old_scratch_files(const Clock& clock) {
     constexpr auto kept_for = std::chrono::days(3);
-    std::error_code ignored;
-    for (fs::directory_iterator entry(agent_scratch_dir(), ignored), end; !ignored && entry != end;
-         entry.increment(ignored))
-        if (clock.now() - last_change_in(*entry) > kept_for) {
-            std::error_code stays;
-            fs::remove_all(*entry, stays);
-        }
+    std::error_code stays;
+    for (const fs::directory_entry& entry : entries_in(agent_scratch_dir()))
+        if (clock.now() - last_change_in(entry) > kept_for) fs::remove_all(entry, stays);
 }
 
 void remove_old_files(const fs::path& folder, std::chrono::hours kept_for, const Clock& clock) {
-    std::error_code ignored;
-    for (fs::directory_iterator entry(folder, ignored), end; !ignored && entry != end;
-         entry.increment(ignored)) {
-        std::error_code unknown;
-        const auto written = fs::file_time_type::clock::to_sys(entry->last_write_time(unknown));
-        if (!unknown && clock.now() - written > kept_for && !entry->is_directory(unknown))
-            fs::remove(entry->path(), unknown);
+    std::error_code unknown;
+    for (const fs::directory_entry& entry : entries_in(folder)) {
+        const auto written = fs::file_time_type::clock::to_sys(entry.last_write_time(unknown));
+        if (!unknown && clock.now() - written > kept_for && !leads_to_folder(entry))
+            fs::remove(entry, unknown);
     }
 }
 

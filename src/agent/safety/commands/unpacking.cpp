@@ -2,6 +2,7 @@
 
 #include "agent/safety/commands/programs.h"
 #include "base/file_identity.h"
+#include "base/file_names.h"
 #include "base/files.h"
 #include "base/process.h"
 #include "base/text.h"
@@ -87,10 +88,8 @@ std::vector<fs::path> files_unpacked_by(const PlainCommand& command) {
     std::vector<fs::path> places = destinations_of(command), archives;
     for (const std::string& argument : command.arguments) {
         const fs::path path = path_in(command.started_in, argument);
-        std::error_code unknown;
-        const auto type = fs::status(path, unknown).type();
-        if (type == fs::file_type::regular) archives.push_back(path);
-        if (type == fs::file_type::directory) places.push_back(path);
+        if (leads_to_file(path)) archives.push_back(path);
+        if (leads_to_folder(path)) places.push_back(path);
     }
     for (const fs::path& archive : archives) {
         const auto names = names_in(archive, command.program);

@@ -34,11 +34,7 @@ ToolOutcome could_not(std::string_view what, const fs::path& path, std::string_v
     return tool_error(fmt::format("could not {} {}: {}", what, path.string(), why));
 }
 
-std::uint64_t size_of(const fs::path& path) {
-    std::error_code unknown;
-    const auto size = fs::file_size(path, unknown);
-    return unknown ? 0 : size;
-}
+std::uint64_t size_of(const fs::path& path) { return identity_of(path, LastLink::is_followed).size; }
 
 // ---- read_file
 
