@@ -168,7 +168,9 @@ void wait_for_ends(const std::vector<Descriptor>& processes, std::chrono::steady
     }
 }
 
-bool end_process_tree(pid_t root, std::string_view mark) {
+bool end_process_tree(pid_t root, std::string_view mark, Milliseconds time_to_save) {
+    if (time_to_save > 0ms)
+        wait_for_ends(ask_process_tree_to_end(root, mark), std::chrono::steady_clock::now() + time_to_save);
     constexpr auto longest = 3s;
     const auto deadline = std::chrono::steady_clock::now() + longest;
 

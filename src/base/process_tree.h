@@ -29,8 +29,8 @@ std::vector<Descriptor> ask_process_tree_to_end(pid_t root, std::string_view mar
 void wait_for_ends(const std::vector<Descriptor>& processes, std::chrono::steady_clock::time_point deadline);
 
 // Kills the process with everything that it started, and returns when they are dead. False: after some
-// seconds the system has not ended all of them.
-bool end_process_tree(pid_t root, std::string_view mark);
+// seconds the system has not ended all of them. They may be given time to end by themselves.
+bool end_process_tree(pid_t root, std::string_view mark, std::chrono::milliseconds time_to_save = {});
 
 // Whether one of them waits for others to connect to it, over TCP.
 bool process_tree_listens(pid_t root, std::string_view mark);

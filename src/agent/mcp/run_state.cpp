@@ -84,8 +84,7 @@ std::vector<std::string> McpRunState::end_what_calls_started(const std::set<pid_
             told.push_back(fmt::format("What the tool server \"{}\" has started is still running.", name));
             continue;
         }
-        wait_for_ends(ask_process_tree_to_end(0, now->mark), std::chrono::steady_clock::now() + time_to_save);
-        end_process_tree(0, now->mark);
+        end_process_tree(0, now->mark, time_to_save);
         told.push_back(fmt::format(
             "What the tool server \"{}\" had started was ended too; a part of it may be done.", name));
     }

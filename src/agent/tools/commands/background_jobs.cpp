@@ -14,19 +14,13 @@ namespace zizo {
 namespace {
 
 constexpr std::size_t most_jobs = 8, most_ended = 32; // each holds descriptors and what it said
+constexpr auto time_to_save = 800ms;
 
 Result<ChildProcess> start_process(const CommandRequest& request) {
     using enum ChildProcess::Stream;
     auto process = ChildProcess::start(request.process(), {.error = same_as_output});
     if (!process) return fail("failed to start: " + process.error().sentence);
     return process;
-}
-
-// The process that we had started has ended long ago.
-bool end_tree(std::string_view mark) {
-    constexpr auto time_to_save = 800ms;
-    wait_for_ends(ask_process_tree_to_end(0, mark), std::chrono::steady_clock::now() + time_to_save);
-    return end_process_tree(0, mark);
 }
 
 // Before anybody has signed in, nobody knows whose it is.
@@ -162,7 +156,7 @@ BackgroundJobs::Left BackgroundJobs::end_of_task(std::string_view mandate,
         const bool goes_on = serves_others(tree) || holds_one_of(processes_with_windows);
         (goes_on ? left.running : left.ended)
             .push_back(summary_of(tree, goes_on ? note_left_running(tree.mark) : ""));
-        if (!goes_on) stops.emplace_back([mark = tree.mark] { end_tree(mark); });
+        if (!goes_on) stops.emplace_back([mark = tree.mark] { end_process_tree(0, mark, time_to_save); });
     }
     return left;
 }
@@ -182,7 +176,8 @@ Result<std::string> BackgroundJobs::agent_job_output(const std::string& job_id) 
 
 Result<> BackgroundJobs::agent_job_stop(const std::string& job_id) const {
     if (const auto mark = mark_of_left_running(job_id))
-        return end_tree(*mark) ? Result<>() : fail("The system did not let Zizo end it.");
+        return end_process_tree(0, *mark, time_to_save) ? Result<>()
+                                                        : fail("The system did not let Zizo end it.");
     const Job job = TRY(find(job_id));
     if (!job->stop())
         return fail(fmt::format("The system did not let Zizo end \"{}\".", job->description.name));

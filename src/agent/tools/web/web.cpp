@@ -120,17 +120,20 @@ std::vector<std::string> some_texts(const ToolArguments& arguments, std::string_
     return texts;
 }
 
-// In the order of the questions, whatever the order of the answers.
-template<class Ask>
-auto ask_all(const std::vector<std::string>& questions, const Ask& ask) {
+// In the order of the questions, whatever the order of the answers. Gives what has failed.
+template<class Ask, class Take>
+Json ask_all(const char* key, const std::vector<std::string>& questions, const Ask& ask, const Take& take) {
     std::vector<std::future<decltype(ask(questions[0]))>> answers;
     for (const std::string& question : questions)
         answers.push_back(std::async(std::launch::async, [&question, ask] { return ask(question); }));
-    return answers;
-}
-
-Json failure_entry(std::string_view key, const std::string& asked, const Failure& failure) {
-    return {{std::string(key), asked}, {"error", truncate_ellipsis(failure.sentence, error_characters)}};
+    Json failed = Json::array();
+    for (std::size_t at = 0; at < questions.size(); ++at)
+        if (const auto answer = answers[at].get())
+            take(at, *answer);
+        else
+            failed.push_back({{key, questions[at]},
+                              {"error", truncate_ellipsis(answer.error().sentence, error_characters)}});
+    return failed;
 }
 
 bool is_for_tracking(std::string_view parameter) {
@@ -199,18 +202,11 @@ ToolOutcome web_search_many(const ToolCallContext& context, const ToolArguments&
     if (queries.empty())
         return tool_error("queries is required: 2-6 different phrasings or sub-questions, e.g. [\"X pricing "
                           "2026\", \"X vs Y comparison\"].");
-    auto replies = ask_all(
-        queries, [&](const std::string& query) { return backend_search(context.user, query, context.stop); });
-
     std::vector<MergedResult> merged;
-    Json failed = Json::array();
-    for (std::size_t at = 0; at < queries.size(); ++at) {
-        const auto reply = replies[at].get();
-        if (reply)
-            merge(merged, results_of(*reply), at);
-        else
-            failed.push_back(failure_entry("query", queries[at], reply.error()));
-    }
+    const Json failed = ask_all(
+        "query", queries,
+        [&](const std::string& query) { return backend_search(context.user, query, context.stop); },
+        [&](std::size_t at, const Json& reply) { merge(merged, results_of(reply), at); });
     if (merged.empty() && !failed.empty())
         return tool_error("Every search failed: " + failed[0]["error"].get<std::string>());
 
@@ -221,7 +217,7 @@ ToolOutcome web_search_many(const ToolCallContext& context, const ToolArguments&
                                  {"results", std::move(results)},
                                  {"note", "found_by = how many of your queries returned the page. Read the "
                                           "best ones in one call with web_fetch_many."}}};
-    if (!failed.empty()) outcome.data["failed"] = std::move(failed);
+    if (!failed.empty()) outcome.data["failed"] = failed;
     return outcome;
 }
 
@@ -241,18 +237,13 @@ Json page_entry(const std::string& url, const FetchedPage& page) {
 ToolOutcome web_fetch_many(const ToolCallContext& context, const ToolArguments& arguments) {
     const auto urls = some_texts(arguments, "urls");
     if (urls.empty()) return tool_error("urls is required: 1-6 page URLs (take them from web_search_many).");
-    auto replies = ask_all(urls, [&](const std::string& url) {
-        return backend_fetch_page(context.user, url, longest_page, context.stop);
-    });
-
-    Json pages = Json::array(), failed = Json::array();
-    for (std::size_t at = 0; at < urls.size(); ++at) {
-        const auto page = replies[at].get();
-        if (page)
-            pages.push_back(page_entry(urls[at], *page));
-        else
-            failed.push_back(failure_entry("url", urls[at], page.error()));
-    }
+    Json pages = Json::array();
+    const Json failed = ask_all(
+        "url", urls,
+        [&](const std::string& url) {
+            return backend_fetch_page(context.user, url, longest_page, context.stop);
+        },
+        [&](std::size_t at, const FetchedPage& page) { pages.push_back(page_entry(urls[at], page)); });
     if (pages.empty())
         return tool_error("None of the pages could be read: " + failed[0]["error"].get<std::string>());
 
@@ -261,7 +252,7 @@ ToolOutcome web_fetch_many(const ToolCallContext& context, const ToolArguments& 
                                  {"note", "Excerpts are the start of each page. Where full_text_file is "
                                           "given, read_file it (offset/limit) or search_in_files it for the "
                                           "exact passage before quoting a number or a date."}}};
-    if (!failed.empty()) outcome.data["failed"] = std::move(failed);
+    if (!failed.empty()) outcome.data["failed"] = failed;
     return outcome;
 }
 
