@@ -291,6 +291,10 @@ def changed_cell(book, cell):
     return book.with_value(cell)
 
 
+def in_each_cell(book, contents, visit):
+    return {part: book.each_cell(part, contents[part].decode(), visit).encode() for part in book.parts}
+
+
 def change_cells(book, contents):
     found, calculated, rows = {}, [], {}
 
@@ -307,16 +311,14 @@ def change_cells(book, contents):
     def fill(sheet, place, cell):
         return changed_cell(book, cell) if f"{sheet}!{place}" in chosen else cell[0]
 
-    for part in book.parts:
-        book.each_cell(part, contents[part].decode(), look)
+    in_each_cell(book, contents, look)
     chosen = {place for place in found if wanted in ("all", place) or (not wanted and len(found) == 1)}
     if found and not chosen:
         several = ", ".join(place + row for place, row in [*found.items()][:50])
         sys.exit(f'0 changed: say which cell you mean, or "all", behind the new words: {several}')
     if not found and any(is_that for _, is_that in calculated):
         sys.exit("0 changed: a formula says that in " + ", ".join(place for place, is_that in calculated if is_that))
-    for part in book.parts:
-        contents[part] = book.each_cell(part, contents[part].decode(), fill).encode()
+    contents.update(in_each_cell(book, contents, fill))
     if chosen and calculated:
         calculate(book, contents)
     return len(chosen)
@@ -339,23 +341,18 @@ def calculate(book, contents):
         is_unknown = result and "#NAME?" in result[0]
         return cell[0] if is_unknown or not book.formula.search(cell[0]) else book.with_result(cell, result)
 
-    def each(visit):
-        return {part: book.each_cell(part, contents[part].decode(), visit).encode() for part in book.parts}
-
     with tempfile.TemporaryDirectory() as folder:
         before, calculated = f"{folder}/book.{book.format}", f"{folder}/calculated"
-        write(before, contents | each(forget))
+        write(before, contents | in_each_cell(book, contents, forget))
         office = ["soffice", f"-env:UserInstallation=file://{folder}/settings", "--headless"]
         conversion = ["--convert-to", book.format, "--outdir", calculated, before]
         try:
             subprocess.run(office + conversion, capture_output=True, timeout=100)
             other = read(f"{calculated}/book.{book.format}")
-            other_book = type(book)(other)
-            for part in other_book.parts:
-                other_book.each_cell(part, other[part].decode(), remember)
+            in_each_cell(type(book)(other), other, remember)
         except (OSError, subprocess.TimeoutExpired):
             print("What its formulas say is calculated when it is opened.")
-    contents.update(each(fill))
+    contents.update(in_each_cell(book, contents, fill))
     if workbook := contents.get("xl/workbook.xml"):
         excel_too = b'<calcPr fullCalcOnLoad="1" '
         contents["xl/workbook.xml"] = re.sub(b"<calcPr (?![^>]*fullCalcOnLoad)", excel_too, workbook)
