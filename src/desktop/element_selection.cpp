@@ -26,11 +26,8 @@ std::string Elements::users_selection(Clipboard& clipboard) {
     if (!run_window().is_selection_users(window_.id)) return {};
     std::string selected = clipboard.selected_in(window_.id);
     if (selected.empty() || keyboard_.types_into_terminal(window_, stop_)) return {};
-    const bool is_still_selected =
-        std::ranges::any_of(texts_with_keyboard(), [&](const AccessibleNode& text) {
-            return accessibility_.has_selected_text(text.reference, 1s, stop_) == true;
-        });
-    return is_still_selected ? selected : "";
+    const auto text = keyboard_.text_in(window_, stop_);
+    return text && text->has_selection(stop_) == true ? selected : "";
 }
 
 // Whatever is typed there goes behind it, and is run with it.
@@ -38,10 +35,8 @@ std::string Elements::users_unsent_line() {
     static const RegularExpression prompt("[$#%>❯➜»] ");
     if (!run_window().is_selection_users(window_.id) || !keyboard_.types_into_terminal(window_, stop_))
         return {};
-    const Nodes terminals = texts_with_keyboard();
-    if (terminals.empty()) return {};
-    const std::string line =
-        accessibility_.line_before_caret(terminals.front().reference, 1s, stop_).value_or("");
+    const auto text = keyboard_.text_in(window_, stop_);
+    const std::string line = text ? text->line_before_caret(stop_).value_or("") : "";
     const auto found = prompt.find(line);
     return found ? std::string(trim(std::string_view(line).substr(found->end))) : "";
 }

@@ -251,9 +251,8 @@ Result<> Elements::select_content(const FoundElement& field) {
     system_clock().sleep(40ms);
 
     if (field.node.type != ControlType::edit || field.node.value.empty()) return {};
-    const auto is_selected = [&] {
-        return accessibility_.has_selected_text(field.node.reference, 1s, stop_).value_or(true);
-    };
+    const auto text = keyboard_.text_in(window_, stop_);
+    const auto is_selected = [&] { return !text || text->has_selection(stop_).value_or(true); };
     if (comes_true(is_selected)) return {};
     return fail("set value failed: what the field holds can't be selected, so nothing was replaced");
 }

@@ -44,6 +44,9 @@ public:
 
     // What has the keyboard there now.
     FocusedControl control_in(const DesktopWindow& window, const std::stop_token& stop);
+    std::unique_ptr<FieldText> text_in(const DesktopWindow& window, const std::stop_token& stop) {
+        return focus_.text_in(window, stop);
+    }
     // As they are for that.
     TextKeys text_keys_of(const DesktopWindow& window, const std::stop_token& stop = {}) {
         return zizo::text_keys_of(window, [&] { return control_in(window, stop); });

@@ -131,6 +131,7 @@ std::string_view word_for(AppKind kind) {
 AppKind app_kind_for_exe(std::string_view program) { return known_program(program).kind; }
 
 bool is_calc(const DesktopWindow& window) { return lower_case(window.class_name) == "libreoffice-calc"; }
+bool is_writer(const DesktopWindow& window) { return lower_case(window.class_name) == "libreoffice-writer"; }
 
 Pace pace_in(const DesktopWindow& window, const AskControl& ask) {
     // In one for files a list has the keyboard, and the first letter opens the field.

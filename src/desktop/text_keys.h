@@ -13,7 +13,9 @@ namespace zizo {
 enum class AppKind { browser, office, editor, terminal, other };
 std::string_view word_for(AppKind kind);
 AppKind app_kind_for_exe(std::string_view program); // by its file name: "WINWORD.EXE", "gnome-text-editor"
-bool is_calc(const DesktopWindow& window); // its process also shows letters, and any title may have the word
+// By the window's class: one process shows both, and any title may have the words.
+bool is_calc(const DesktopWindow& window);
+bool is_writer(const DesktopWindow& window);
 
 // How a program takes text from the keyboard. There is one record for each kind of program and of control,
 // and whoever copies, pastes or types asks it.

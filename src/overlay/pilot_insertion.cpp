@@ -130,7 +130,7 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     std::optional<Caret> caret;
     const auto can_type = [&] {
         keys = keyboard_.text_keys_of(window, stop);
-        caret.emplace(by_keys && !keys.is_document ? field_text_in(window, stop) : nullptr, stop);
+        caret.emplace(by_keys && !keys.is_document ? keyboard_.text_in(window, stop) : nullptr, stop);
         return by_keys && can_be_typed(fitting, keys, caret->is_told());
     };
     // A browser that has just come to the front tells where one writes a moment later.

@@ -27,20 +27,18 @@ std::string with_line_feeds(std::string text) {
     return replace_all(replace_all(std::move(text), "\r\n", "\n"), "\r", "\n");
 }
 
-std::string with_plain_blanks(std::string_view text) { return replace_all(std::string(text), "\u00A0", " "); }
-
 QuillHands::QuillHands(const QuillDesktop& desktop, const DesktopWindow& window, UsersKeys* users_keys,
                        std::stop_token stop)
     : QuillDesktop(desktop), window(window), users_keys(users_keys), stop(std::move(stop)),
       keys(keyboard.text_keys_of(window, this->stop)),
-      is_letter(lower_case(window.class_name) == "libreoffice-writer") {
+      is_letter(is_writer(window)) {
     if (users_keys)
         waiting_ = std::jthread([users_keys](const std::stop_token& done) {
             while (users_keys->have_waited() < longest_wait && system_clock().sleep(a_moment, done))
                 users_keys->wait_anew();
         });
     const bool is_known = keys.is_document || keys.meaning != TextKeys::Meaning::text;
-    if (!is_known) field = field_text_in(window, this->stop);
+    if (!is_known) field = keyboard.text_in(window, this->stop);
 }
 
 Result<> QuillHands::pause(Milliseconds duration) const {
@@ -163,27 +161,15 @@ bool QuillHands::reads_keys() const {
     return false;
 }
 
-std::optional<std::string> QuillHands::told_selection() const {
-    if (!field) return std::nullopt;
-    const auto lines = field->lines(stop);
-    if (lines.empty()) return std::nullopt;
-    std::string selected;
-    for (const FieldText::Line& line : lines)
-        if (line.has_selected_text())
-            selected += (selected.empty() ? "" : "\n") +
-                        from_characters(to_characters(line.text).substr(line.from, line.to - line.from));
-    return selected;
-}
-
 Result<> QuillHands::paste_over(std::string_view wanted, std::string_view text) const {
     if (keys.is_editor) return keyboard.paste_text(text, stop);
-    const bool is_told = !told_selection().value_or("").empty();
+    const bool is_told = field && field->has_selection(stop) == true;
     // A browser fetches it also for a page that takes none, and such a page copies its selection again. So
     // does GTK 4 for a moment, before it puts in what it has fetched. The text stays on the clipboard
     // meanwhile: a page fetches it several times.
     return keyboard.paste_text(text, stop, [&]() -> Result<> {
         for (auto waited = 0ms; is_told && waited < time_to_put_in; waited += between_looks) {
-            if (told_selection() == "") return {};
+            if (field->has_selection(stop) == false) return {};
             TRY(pause(between_looks));
         }
         for (int copies = 0; copies < most_copies; ++copies) {

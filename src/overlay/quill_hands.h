@@ -48,9 +48,6 @@ struct QuillHands : QuillDesktop {
     Result<bool> select_from_caret(
         std::string_view text, bool leftwards = false,
         Copy copy = [](const QuillHands& hands) { return hands.copy(); }) const;
-    // What screen readers are told, line by line without empty ones. None: they aren't.
-    std::optional<std::string> told_selection() const;
-
     Result<> paste_over(std::string_view wanted, std::string_view text) const;
     Result<> has_stayed_in_front() const;
 
@@ -78,6 +75,5 @@ private:
 
 std::unexpected<Failure> clipboard_unavailable(const Failure& why);
 std::string with_line_feeds(std::string text); // in place of CRLF and CR
-std::string with_plain_blanks(std::string_view text);
 
 } // namespace zizo

@@ -206,7 +206,8 @@ private:
     };
 
     static std::size_t place_in(const FieldText::Line& told, std::string_view line, std::size_t from) {
-        return to_characters(told.text).find(to_characters(with_plain_blanks(line)), from);
+        return to_characters(told.text).find(to_characters(replace_all(std::string(line), "\u00A0", " ")),
+                                             from);
     }
 
     // What is selected up to another paragraph in the same element takes the line end along, so the last

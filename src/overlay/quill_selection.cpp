@@ -1,5 +1,6 @@
 #include "overlay/quill_selection.h"
 
+#include "base/comes_to_be.h"
 #include "base/text.h"
 #include "desktop/text_keys.h"
 #include "overlay/quill_lines.h"
@@ -26,27 +27,14 @@ auto keeping_users_copy(Clipboard& clipboard, Work work) -> decltype(work()) {
     return result;
 }
 
-Result<bool> is_marked(std::string_view line, const QuillHands& hands) {
-    for (auto waited = 0ms; waited < time_to_mark; waited += between_looks) {
-        if (with_line_feeds(hands.clipboard.selected_in(hands.window.id)) == line) return true;
-        TRY(hands.pause(between_looks));
-    }
-    return false;
-}
-
-// Browsers still tell what was marked when nothing is any more. But a selection grows or shrinks by a
-// character, where otherwise that character alone would be selected.
-Result<bool> can_be_extended(std::string_view line, const QuillHands& hands) {
-    for (const auto& [there, back] : {std::pair("right", "left"), std::pair("left", "right")}) {
-        TRY(hands.extend_selection(there, 1));
-        const auto copied = with_line_feeds(TRY(hands.copy()));
-        if (copied == line) continue; // at an end of the text
-        TRY(hands.extend_selection(back, 1));
-        const bool has_shrunk =
-            line.contains(copied) && 2 * count_characters(copied) > count_characters(line);
-        return copied.contains(line) || has_shrunk;
-    }
-    return is_marked(line, hands);
+// Browsers still tell what was marked when nothing is any more, but not to screen readers.
+bool is_selected(std::string_view line, const QuillHands& hands) {
+    const auto is_told = [&] {
+        const auto told =
+            hands.field && !hands.keys.copies_line ? hands.field->has_selection(hands.stop) : std::nullopt;
+        return told.value_or(with_line_feeds(hands.clipboard.selected_in(hands.window.id)) == line);
+    };
+    return comes_to_be(is_told, time_to_mark, between_looks, hands.stop);
 }
 
 // Empty when nothing is selected. Many editors, those of web pages too, copy the line of the caret then, some
@@ -58,11 +46,7 @@ Result<std::string> copy_selection(const QuillHands& hands) {
     const bool is_one_line = line.find('\n') >= line.size() - 1 && !line.empty();
     const bool has_end = line.ends_with('\n'), is_known = keys.is_editor || keys.is_document;
     if (!is_one_line || (is_known && !has_end)) return copied;
-    const bool is_told = hands.told_selection() == with_plain_blanks(without_line_ends(line));
-    const bool is_selected = TRY(keys.copies_line || line == "\n" ? is_marked(line, hands)
-                                 : is_told                        ? Result<bool>(true)
-                                                                  : can_be_extended(line, hands));
-    return is_selected ? copied : std::string();
+    return is_selected(line, hands) ? copied : std::string();
 }
 
 // It stays selected if it could be copied.
@@ -86,7 +70,7 @@ Result<UsersCaret> copy_up_to_caret(const QuillHands& hands) {
     const bool copies_line = hands.keys.copies_line;
     const std::string marked_before = copies_line ? hands.clipboard.selected_in(hands.window.id) : "";
     UsersCaret caret;
-    if (const auto told = hands.is_letter ? field_text_in(hands.window, hands.stop) : nullptr)
+    if (const auto told = hands.is_letter ? hands.keyboard.text_in(hands.window, hands.stop) : nullptr)
         caret.letter = told->caret(hands.stop).place;
     const std::string before = with_line_feeds(TRY(copy_from_begin(hands)));
     if (copies_line && hands.clipboard.selected_in(hands.window.id) == marked_before) return UsersCaret();
@@ -260,7 +244,8 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
         TRY(taken.caret.put_back(hands, text));
     if (replaced || !has_keys || !hands.has_stayed_in_front()) return replaced;
     // He goes on here, unless his keys would replace what is selected.
-    const bool is_selected = !taken.whole_field && hands.told_selection() != "";
+    const bool is_selected =
+        !taken.whole_field && !(hands.field && hands.field->has_selection(hands.stop) == false);
     return is_selected ? replaced : fail(replaced.error().sentence, FailureKind::stopped);
 }
 

@@ -39,7 +39,7 @@ Result<> put_into_paragraph(const QuillHands& hands, std::size_t paragraph, std:
     TRY(hands.input.press_repeatedly(*key_named("ctrl"), *key_named("down"), paragraph, hands.stop));
     FieldText::Caret put;
     const auto has_stayed = [&] {
-        const auto told = field_text_in(hands.window, hands.stop);
+        const auto told = hands.keyboard.text_in(hands.window, hands.stop);
         if (!told) return false;
         const FieldText::Caret now = told->caret(hands.stop);
         if (now == put) return true;

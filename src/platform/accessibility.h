@@ -156,16 +156,6 @@ public:
     // What is checked, selected or expanded already stays so.
     virtual Result<> act(const ElementReference& element, ElementAction action, Milliseconds limit = 3s,
                          std::stop_token stop = {}) = 0;
-    // Whether text is selected in it. None: the program doesn't tell.
-    virtual std::optional<bool> has_selected_text(const ElementReference&, Milliseconds /*limit*/ = 1s,
-                                                  std::stop_token /*stop*/ = {}) {
-        return std::nullopt;
-    }
-    // What stands before the caret in its line. None: the program doesn't tell.
-    virtual std::optional<std::string> line_before_caret(const ElementReference&, Milliseconds /*limit*/ = 1s,
-                                                         std::stop_token /*stop*/ = {}) {
-        return std::nullopt;
-    }
     // Fails while the program in front hasn't answered yet what it was asked to do, as it may be running a
     // whole dialog for it: a key that comes meanwhile can freeze it for good.
     virtual Result<> may_press_keys() { return {}; }

@@ -12,7 +12,7 @@
 
 namespace zizo {
 
-// What a field holds, as its program tells it to screen readers. From any thread.
+// What the control with the keyboard holds, as its program tells it to screen readers. From any thread.
 class FieldText {
 public:
     struct Letter {
@@ -39,6 +39,10 @@ public:
     // In place of what is selected. False: the program hasn't done it.
     virtual bool select(const Line& line, std::size_t from, std::size_t to, std::stop_token stop = {}) = 0;
 
+    // Both without reading all of it. None: the program doesn't tell.
+    virtual std::optional<bool> has_selection(std::stop_token stop = {}) = 0;
+    virtual std::optional<std::string> line_before_caret(std::stop_token stop = {}) = 0;
+
     // Where one writes in the element with the keyboard, which in a document is a paragraph.
     struct Caret {
         ElementReference element{};
@@ -49,8 +53,5 @@ public:
     virtual Caret caret(std::stop_token stop = {}) = 0;
     virtual bool put_caret(std::int64_t place, std::stop_token stop = {}) = 0;
 };
-
-// Of the one with the keyboard. Null: the program tells of none.
-std::unique_ptr<FieldText> field_text_in(const DesktopWindow& window, std::stop_token stop = {});
 
 } // namespace zizo

@@ -2,6 +2,7 @@
 
 #include "platform/accessibility.h"
 #include "platform/desktop_windows.h"
+#include "platform/field_text.h"
 
 #include <functional>
 #include <memory>
@@ -34,6 +35,8 @@ class KeyboardFocus {
 public:
     virtual ~KeyboardFocus() = default;
     virtual FocusedControl control_in(const DesktopWindow& window, std::stop_token stop = {}) = 0;
+    // What that control holds. Null: the program tells of none that takes text.
+    virtual std::unique_ptr<FieldText> text_in(const DesktopWindow&, std::stop_token = {}) { return nullptr; }
     // Some fields select all that is in them whenever they get the keyboard, and the next letter would
     // replace it. What this returns is called when the window has the keyboard again, and puts the caret back
     // to where it stands now, or behind the text where the program doesn't tell that. Empty: text is selected

@@ -337,13 +337,11 @@ TEST_F(ElementsTest, give_way_to_another_file_name_with_their_ending) {
 }
 
 TEST_F(ElementsTest, tell_what_the_user_has_begun_in_a_terminal) {
-    controls_.nodes = {control(ControlType::document, "Terminal")};
-    controls_.nodes[0].has_focus = true;
     for (const auto& [line, begun] :
          {std::pair("ann@home:~$ rm -r ~/old ", "rm -r ~/old"), std::pair("ann@home:~$ ", ""),
           std::pair("[root@home /etc]# cat a > b", "cat a > b"), std::pair("Password:", ""),
           std::pair("", "")}) {
-        controls_.before_caret = line;
+        focus_.before_caret = line;
         windows_.windows[0].program = "gnome-terminal";
         EXPECT_EQ(elements().users_unsent_line(), begun) << line;
         windows_.windows[0].program = "gedit";

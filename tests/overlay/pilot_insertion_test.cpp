@@ -100,7 +100,7 @@ TEST_F(PilotInsertionAtWork, TypesIndentedTextBehindTheUsersOwnWhereAPageLeavesI
     for (const auto& start : {browser_with(folder, page), firefox_with(folder, {page})}) {
         const OpenProgram browser(start, "Ready");
         ASSERT_TRUE(eventually([&] { // Firefox turns to its address first
-            const auto field = field_text_in(hands.windows->describe(browser.window()));
+            const auto field = hands.focus->text_in(hands.windows->describe(browser.window()));
             const auto lines = field ? field->lines() : std::vector<FieldText::Line>();
             return !lines.empty() && lines.front().text == "Buy:";
         }));

@@ -272,7 +272,7 @@ TEST_F(QuillInAPage, MendsCodeMirrorsTextWhereNothingIsSelected) {
             ASSERT_TRUE(hands.keyboard.press_key_combo(key));
         const DesktopWindow window = hands.windows->describe(browser.window());
         const auto line_of_caret = [&] {
-            const auto field = field_text_in(window);
+            const auto field = hands.focus->text_in(window);
             for (const FieldText::Line& line : field ? field->lines() : std::vector<FieldText::Line>())
                 if (line.caret) return fmt::format("{}:{}", line.text, *line.caret);
             return std::string();

@@ -247,7 +247,6 @@ public:
     std::vector<AccessibleNode> nodes;
     std::vector<std::string> done; // "invoke" and the element's path
     bool ignores_actions = false;  // and says yes to them
-    std::string before_caret;      // in the same line
 
     std::vector<AccessibleElement> elements_in(WindowId, std::span<const Point> points, Milliseconds,
                                                std::stop_token) override {
@@ -274,10 +273,6 @@ public:
         const auto node = std::ranges::find(nodes, element, &AccessibleNode::reference);
         if (node != nodes.end() && !ignores_actions) node->checked = !node->checked;
         return {};
-    }
-    std::optional<std::string> line_before_caret(const ElementReference&, Milliseconds,
-                                                 std::stop_token) override {
-        return before_caret;
     }
     Result<std::string> set_value(const ElementReference& element, std::string_view text, Milliseconds,
                                   std::stop_token) override {

@@ -107,18 +107,6 @@ public:
             "mouse first.");
     }
 
-    std::optional<bool> has_selected_text(const ElementReference& field, Milliseconds limit,
-                                          std::stop_token stop) override {
-        BusConversation bus(bus_.connect(stop), limit, stop);
-        return zizo::has_selected_text(bus, field);
-    }
-
-    std::optional<std::string> line_before_caret(const ElementReference& field, Milliseconds limit,
-                                                 std::stop_token stop) override {
-        BusConversation bus(bus_.connect(stop), limit, stop);
-        return zizo::line_before_caret(bus, field);
-    }
-
     Result<std::string> set_value(const ElementReference& element, std::string_view text, Milliseconds limit,
                                   std::stop_token stop) override {
         BusConversation bus(bus_.connect(stop), limit, stop);

@@ -114,12 +114,7 @@ private:
 
 class ToldText : public FieldText {
 public:
-    bool find(std::uint32_t process, std::stop_token stop) {
-        BusConversation bus(bus_.connect(stop), slowest_program, stop);
-        const auto field = field_with_keyboard(bus, process);
-        field_ = field.value_or(ElementReference());
-        return field.has_value();
-    }
+    explicit ToldText(ElementReference field) : field_(std::move(field)) {}
 
     std::vector<Line> lines(std::stop_token stop) override {
         constexpr int most_looks = 5;
@@ -148,6 +143,37 @@ public:
         if (from < to && is_selected(bus, place))
             (void)select(bus, {place.element, place.from, place.from, place.emoji}, stop);
         return select(bus, place, stop);
+    }
+
+    // A document has it in its paragraphs.
+    std::optional<bool> has_selection(std::stop_token stop) override {
+        constexpr std::int64_t most_paragraphs = 1'000;
+        BusConversation bus(bus_.connect(stop), slowest_program, stop);
+        std::optional<bool> selected;
+        const auto note = [&selected](TextRange range) {
+            selected = selected.value_or(false) || range.from != range.to;
+        };
+        ask_selected_range(bus, field_, note);
+        ask_children_of(bus, field_, most_paragraphs, [&](const std::vector<ElementReference>& children) {
+            for (const ElementReference& child : children)
+                ask_selected_range(bus, child, note);
+        });
+        bus.finish();
+        return selected;
+    }
+
+    std::optional<std::string> line_before_caret(std::stop_token stop) override {
+        constexpr std::int32_t longest = 2000;
+        const auto place = std::int32_t(caret(stop).place);
+        BusConversation bus(bus_.connect(stop), slowest_program, stop);
+        std::optional<std::string> line;
+        const auto take = [&line](DBusMessage* answer) {
+            const std::string before = readable(BusAnswer(answer).text());
+            if (answer) line = before.substr(before.find_last_of('\n') + 1);
+        };
+        if (place >= 0) bus.ask(field_, text, "GetText", take, std::max(place - longest, 0), place);
+        bus.finish();
+        return line;
     }
 
     Caret caret(std::stop_token stop) override {
@@ -229,15 +255,13 @@ private:
     }
 
     AccessibilityBus bus_;
-    ElementReference field_;
+    const ElementReference field_;
 };
 
 } // namespace
 
-std::unique_ptr<FieldText> field_text_in(const DesktopWindow& window, std::stop_token stop) {
-    auto text = std::make_unique<ToldText>();
-    if (!text->find(window.process, std::move(stop))) return nullptr;
-    return text;
+std::unique_ptr<FieldText> text_of(const ElementReference& field) {
+    return std::make_unique<ToldText>(field);
 }
 
 } // namespace zizo

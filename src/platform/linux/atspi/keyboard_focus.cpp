@@ -253,6 +253,12 @@ public:
         return FocusSearch(bus).find(window.process);
     }
 
+    std::unique_ptr<FieldText> text_in(const DesktopWindow& window, std::stop_token stop) override {
+        BusConversation bus(bus_.connect(stop), slowest_program, stop);
+        const auto field = field_with_keyboard(bus, window.process);
+        return field ? text_of(*field) : nullptr;
+    }
+
     PutBack keep_caret_in(const DesktopWindow& window) override {
         (void)input_.wait_until_keys_are_read(time_to_select, {}); // they move the caret
         BusConversation bus(bus_.connect(), slowest_program);

@@ -20,21 +20,6 @@ void ask_selected_range(BusConversation& bus, const ElementReference& element, T
     });
 }
 
-std::optional<bool> has_selected_text(BusConversation& bus, const ElementReference& field) {
-    constexpr std::int64_t most_paragraphs = 1'000;
-    std::optional<bool> selected;
-    const auto note = [&selected](TextRange range) {
-        selected = selected.value_or(false) || range.from != range.to;
-    };
-    ask_selected_range(bus, field, note);
-    ask_children_of(bus, field, most_paragraphs, [&](const std::vector<ElementReference>& children) {
-        for (const ElementReference& child : children)
-            ask_selected_range(bus, child, note);
-    });
-    bus.finish();
-    return selected;
-}
-
 std::optional<CaretPlace> caret_place_in(BusConversation& bus, const ElementReference& field) {
     CaretPlace place;
     bool is_told = false; // also as -1, while the field doesn't have the keyboard yet
@@ -47,21 +32,6 @@ std::optional<CaretPlace> caret_place_in(BusConversation& bus, const ElementRefe
                        [&](TextRange range) { place.selected = std::abs(range.to - range.from); });
     bus.finish();
     return is_told ? std::optional(place) : std::nullopt;
-}
-
-std::optional<std::string> line_before_caret(BusConversation& bus, const ElementReference& field) {
-    constexpr std::int32_t longest = 2000;
-    std::optional<std::string> line;
-    bus.ask_property(field, text, "CaretOffset", [&](DBusMessage* answer) {
-        const auto caret = std::int32_t(property_number(answer));
-        const auto take = [&line](DBusMessage* answer) {
-            const std::string before = readable(BusAnswer(answer).text());
-            if (answer) line = before.substr(before.find_last_of('\n') + 1);
-        };
-        if (caret >= 0) bus.ask(field, text, "GetText", take, std::max(caret - longest, 0), caret);
-    });
-    bus.finish();
-    return line;
 }
 
 } // namespace zizo

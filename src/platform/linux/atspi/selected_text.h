@@ -1,7 +1,9 @@
 #pragma once
 
+#include "platform/field_text.h"
 #include "platform/linux/atspi/accessible_answers.h"
 
+#include <memory>
 #include <optional>
 
 namespace zizo {
@@ -15,13 +17,11 @@ void ask_selected_range(BusConversation& bus, const ElementReference& element, T
 // None: no control is known to take text and to have the keyboard there.
 std::optional<ElementReference> field_with_keyboard(BusConversation& bus, std::uint32_t process);
 
-// In a field, or in the paragraphs of a document. None: its program doesn't tell.
-std::optional<bool> has_selected_text(BusConversation& bus, const ElementReference& field);
 // Where one writes in a field, and how much of it is selected, in characters.
 struct CaretPlace {
     std::int64_t caret = -1, selected = 0, length = 0;
 };
 std::optional<CaretPlace> caret_place_in(BusConversation& bus, const ElementReference& field);
-std::optional<std::string> line_before_caret(BusConversation& bus, const ElementReference& field);
+std::unique_ptr<FieldText> text_of(const ElementReference& field);
 
 } // namespace zizo
