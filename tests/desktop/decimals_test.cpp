@@ -1,6 +1,6 @@
 #include "base/process.h"
 #include "desktop/decimals.h"
-#include "support/test_folder.h"
+#include "support/test_home.h"
 
 #include <gmock/gmock.h>
 
@@ -8,11 +8,11 @@ namespace zizo {
 namespace {
 
 TEST(Decimals, are_told_where_a_whole_cell_is_one_that_the_users_language_writes_otherwise) {
-    const TestFolder locales;
-    const auto german = locales / "de_DE.UTF-8";
+    TestHome user;
+    const auto german = user / "de_DE.UTF-8";
     ASSERT_TRUE(run_process({{"localedef", "-i", "de_DE", "-f", "UTF-8", german}})->succeeded());
-    setenv("LOCPATH", locales.path().c_str(), 1);
-    setenv("LC_ALL", "de_DE.UTF-8", 1);
+    user.set("LOCPATH", user.path().c_str());
+    user.set("LC_ALL", "de_DE.UTF-8");
     const std::pair<const char*, const char*> cases[] = {
         {"2.4", "2,4"},           {"Tea\t-3.50\nMilk\t1,20\n", "-3,50"},
         {"Tea\t3,50\n", nullptr}, {"Version 2.4", nullptr},
@@ -24,7 +24,7 @@ TEST(Decimals, are_told_where_a_whole_cell_is_one_that_the_users_language_writes
         EXPECT_EQ(note.has_value(), advice != nullptr) << text;
         EXPECT_THAT(note.value_or(""), testing::HasSubstr(advice ? advice : ""));
     }
-    setenv("LC_ALL", "C.UTF-8", 1);
+    user.set("LC_ALL", "C.UTF-8");
     EXPECT_FALSE(note_on_decimals("2.4"));
 }
 

@@ -72,24 +72,23 @@ TEST(Typing, reaches_a_slow_terminal_with_more_characters_than_a_keyboard_has_ke
         << read_file(folder / "typed").value_or("");
 }
 
-TEST(Typing, arrives_under_caps_lock_and_a_shortcut_that_is_still_held) {
+class TypingIntoAForm : public testing::Test {
+protected:
     AccessibleDesktop desktop;
     TestFolder folder;
-    const OrderForm form(folder);
-    auto activity = desktop_user_activity();
-    auto input = desktop_input(*activity);
+    const OrderForm form{folder};
+    const std::unique_ptr<UserActivity> activity = desktop_user_activity();
+    const std::unique_ptr<Input> input = desktop_input(*activity);
+};
+
+TEST_F(TypingIntoAForm, arrives_under_caps_lock_and_a_shortcut_that_is_still_held) {
     ASSERT_TRUE(run_process({{"xdotool", "key", "Caps_Lock"}})->succeeded());
     ASSERT_TRUE(run_process({{"xdotool", "keydown", "Control_L", "keydown", "Shift_L"}})->succeeded());
     ASSERT_TRUE(input->type_text("Ann, été"));
     EXPECT_TRUE(form.comes_to_hold("notes=Ann, été")) << form.content();
 }
 
-TEST(Typing, comes_before_what_the_user_types_while_his_keys_are_held) {
-    AccessibleDesktop desktop;
-    TestFolder folder;
-    const OrderForm form(folder);
-    auto activity = desktop_user_activity();
-    auto input = desktop_input(*activity);
+TEST_F(TypingIntoAForm, comes_before_what_the_user_types_while_his_keys_are_held) {
     std::string text;
     for (const auto where : {TestKeyboard::User::here, TestKeyboard::User::afar}) {
         TestKeyboard user(where);
@@ -126,12 +125,7 @@ TEST(Typing, comes_before_what_the_user_types_while_his_keys_are_held) {
     }
 }
 
-TEST(Typing, brings_letters_that_the_keyboard_lacks_while_the_users_keys_are_held) {
-    AccessibleDesktop desktop;
-    TestFolder folder;
-    const OrderForm form(folder);
-    auto activity = desktop_user_activity();
-    auto input = desktop_input(*activity);
+TEST_F(TypingIntoAForm, brings_letters_that_the_keyboard_lacks_while_the_users_keys_are_held) {
     std::string text;
     for (const char* layout : {"de", "us"}) {
         ASSERT_TRUE(run_process({{"setxkbmap", layout}})->succeeded());
@@ -146,12 +140,7 @@ TEST(Typing, brings_letters_that_the_keyboard_lacks_while_the_users_keys_are_hel
     }
 }
 
-TEST(Typing, holds_no_users_key_for_long) {
-    AccessibleDesktop desktop;
-    TestFolder folder;
-    const OrderForm form(folder);
-    auto activity = desktop_user_activity();
-    auto input = desktop_input(*activity);
+TEST_F(TypingIntoAForm, holds_no_users_key_for_long) {
     const auto held = input->hold_users_keys();
     TestKeyboard().press({XKB_KEY_h});
     EXPECT_TRUE(eventually([&] {
@@ -288,12 +277,7 @@ TEST(Typing, leaves_the_keyboard_as_it_was) {
     EXPECT_EQ(keys(), before);
 }
 
-TEST(Typing, ends_when_it_is_stopped) {
-    AccessibleDesktop desktop;
-    TestFolder folder;
-    const OrderForm form(folder);
-    auto activity = desktop_user_activity();
-    auto input = desktop_input(*activity);
+TEST_F(TypingIntoAForm, ends_when_it_is_stopped) {
     std::stop_source source;
     std::jthread stopper([&] {
         eventually([&] { return activity->since_own_input() != Milliseconds::max(); });
