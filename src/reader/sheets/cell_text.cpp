@@ -39,13 +39,6 @@ std::string shortest_text(double value) {
     return fmt::format("{}{}", value < 0 ? "-" : "", digits);
 }
 
-std::string number_text(double value) {
-    constexpr double places = 1e10;
-    if (!(std::abs(value) < no_places_left)) return shortest_text(value);
-    if (value == std::trunc(value)) return std::to_string(static_cast<std::int64_t>(value));
-    return shortest_text(std::round(value * places) / places);
-}
-
 // "2023-04-09". By hand: with a formatter this alone is a tenth of the time that a sheet of dates takes.
 std::string day_text(std::chrono::year_month_day date) {
     std::string text = "0000-00-00";
@@ -64,6 +57,26 @@ std::string clock_text(double days) {
     const auto seconds = std::llround(std::abs(days) * 86'400);
     return fmt::format("{}{:02}:{:02}:{:02}", days < 0 && seconds > 0 ? "-" : "", seconds / 3600,
                        seconds / 60 % 60, seconds % 60);
+}
+
+bool begins_with_general(std::string_view pattern) {
+    constexpr std::string_view general = "general";
+    return equal_ignoring_ascii_case(pattern.substr(0, general.size()), general);
+}
+
+// "e", as in "[$-411]e", but not the exponent of "0.0E+00".
+bool is_year_of_an_emperor(std::string_view pattern) {
+    return (pattern[0] == 'e' || pattern[0] == 'E') &&
+           (pattern.size() == 1 || (pattern[1] != '+' && pattern[1] != '-'));
+}
+
+} // namespace
+
+std::string number_text(double value) {
+    constexpr double places = 1e10;
+    if (!(std::abs(value) < no_places_left)) return shortest_text(value);
+    if (value == std::trunc(value)) return std::to_string(static_cast<std::int64_t>(value));
+    return shortest_text(std::round(value * places) / places);
 }
 
 std::string date_text(const DateSerial& serial) {
@@ -89,35 +102,15 @@ std::string date_text(const DateSerial& serial) {
     return fmt::format("{} {:02}:{:02}", day_text(date), clock.hours().count(), clock.minutes().count());
 }
 
-constexpr std::string_view error_texts[] = {"#DIV/0!", "#N/A",  "#NAME?",  "#NULL!",
-                                            "#NUM!",   "#REF!", "#VALUE!", "#DATA!"};
+std::string_view boolean_text(bool value) { return value ? "true" : "false"; }
 
-bool begins_with_general(std::string_view pattern) {
-    constexpr std::string_view general = "general";
-    return equal_ignoring_ascii_case(pattern.substr(0, general.size()), general);
+std::string_view error_text(std::uint8_t code) {
+    constexpr std::pair<std::uint8_t, std::string_view> errors[] = {
+        {0x00, "#NULL!"}, {0x07, "#DIV/0!"}, {0x17, "#REF!"}, {0x1D, "#NAME?"},
+        {0x24, "#NUM!"},  {0x2A, "#N/A"},    {0x2B, "#DATA!"}};
+    const auto* known = std::ranges::find(errors, code, &std::pair<std::uint8_t, std::string_view>::first);
+    return known == std::end(errors) ? "#VALUE!" : known->second;
 }
-
-// "e", as in "[$-411]e", but not the exponent of "0.0E+00".
-bool is_year_of_an_emperor(std::string_view pattern) {
-    return (pattern[0] == 'e' || pattern[0] == 'E') &&
-           (pattern.size() == 1 || (pattern[1] != '+' && pattern[1] != '-'));
-}
-
-struct CellWriter {
-    std::string operator()(std::monostate) const { return {}; }
-    std::string operator()(std::int64_t value) const { return std::to_string(value); }
-    std::string operator()(double value) const { return number_text(value); }
-    std::string operator()(const std::string& value) const { return value; }
-    std::string operator()(bool value) const { return value ? "true" : "false"; }
-    std::string operator()(const DateSerial& value) const { return date_text(value); }
-    std::string operator()(CellError value) const {
-        return std::string(error_texts[static_cast<int>(value)]);
-    }
-};
-
-} // namespace
-
-std::string sheet_cell_to_text(const CellValue& value) { return std::visit(CellWriter(), value); }
 
 // Five digits and ten places are fifteen, all of which a double keeps through the rounding.
 bool is_shown_as_written(std::string_view number) {
@@ -130,39 +123,16 @@ bool is_shown_as_written(std::string_view number) {
            places.back() != '0' && std::ranges::all_of(places, is_digit);
 }
 
-CellValue error_value(std::uint8_t code) {
-    switch (code) {
-    case 0x00:
-        return CellError::null;
-    case 0x07:
-        return CellError::division;
-    case 0x0F:
-        return CellError::value;
-    case 0x17:
-        return CellError::reference;
-    case 0x1D:
-        return CellError::name;
-    case 0x24:
-        return CellError::number;
-    case 0x2A:
-        return CellError::not_available;
-    case 0x2B:
-        return CellError::getting_data;
-    default:
-        return CellError::value;
-    }
-}
-
 void CellStyles::add_format(std::uint32_t id, std::string_view pattern) {
     formats_[id] = kind_of_pattern(pattern);
 }
 
 void CellStyles::add_style(std::uint32_t format_id) { styles_.push_back(format_id); }
 
-CellValue CellStyles::number(double value, std::uint32_t style) const {
+std::string CellStyles::text_of(double value, std::uint32_t style) const {
     const Kind found = kind(style);
-    if (found == Kind::number) return value;
-    return DateSerial{value, found == Kind::duration, since_1904_, found == Kind::time};
+    if (found == Kind::number) return number_text(value);
+    return date_text({value, found == Kind::duration, since_1904_, found == Kind::time});
 }
 
 CellStyles::Kind CellStyles::kind(std::uint32_t style) const {

@@ -4,13 +4,10 @@
 #include <map>
 #include <string>
 #include <string_view>
-#include <variant>
 #include <vector>
 
 // What stands in a spreadsheet's cell, and how it is shown.
 namespace zizo {
-
-enum class CellError { division, not_available, name, null, number, reference, value, getting_data };
 
 struct DateSerial {
     double days = 0;
@@ -19,10 +16,10 @@ struct DateSerial {
     bool shows_time = false; // by its format, beside the day or alone
 };
 
-using CellValue =
-    std::variant<std::monostate, std::int64_t, double, std::string, bool, DateSerial, CellError>;
-
-std::string sheet_cell_to_text(const CellValue& value);
+std::string number_text(double number);
+std::string date_text(const DateSerial& serial);
+std::string_view boolean_text(bool value);
+std::string_view error_text(std::uint8_t code); // which the binary formats use
 // Whether the text of this number is known to be these very characters, as that of most is.
 bool is_shown_as_written(std::string_view number);
 
@@ -34,7 +31,7 @@ public:
     void add_style(std::uint32_t format_id);                     // in their order; formats may follow later
 
     bool is_plain(std::uint32_t style) const { return kind(style) == Kind::number; }
-    CellValue number(double value, std::uint32_t style) const;
+    std::string text_of(double value, std::uint32_t style) const;
 
 private:
     enum class Kind : std::uint8_t { number, date, time, duration }; // a time may have its day before it
@@ -47,8 +44,5 @@ private:
     mutable std::vector<Kind> kinds_; // of the styles, once they were asked for
     bool since_1904_ = false;
 };
-
-// The codes that the binary formats use.
-CellValue error_value(std::uint8_t code);
 
 } // namespace zizo

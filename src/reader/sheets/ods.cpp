@@ -53,25 +53,26 @@ CellStart read_cell_start(const XmlEvent& event) {
     return start;
 }
 
-std::string number_text(std::string_view text) {
+std::string text_of_number(std::string_view text) {
     if (is_shown_as_written(text)) return std::string(text);
     double number = 0;
     const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
-    return read.ec == std::errc() ? sheet_cell_to_text(number) : std::string(text);
+    return read.ec == std::errc() ? number_text(number) : std::string(text);
 }
 
 // "PT07H30M00S", or "1899-12-30T07:30:00" where the cell shows a day, too: a time alone has the day from
-// which the workbook counts.
+// which the workbook counts. A cell that shows only the time of a full date has all hours since then.
 std::string time_text(const std::string& written, std::string_view first_day) {
+    constexpr double longest_duration = 36'500; // days
     const bool is_negative = written.starts_with('-');
     const char* const time =
         written.c_str() + (written.starts_with(first_day) ? first_day.size() : is_negative);
     double hours = 0, minutes = 0, seconds = 0;
-    if (std::sscanf(time, "PT%lfH%lfM%lfS", &hours, &minutes, &seconds) != 3 &&
-        std::sscanf(time, "T%lf:%lf:%lf", &hours, &minutes, &seconds) != 3)
-        return written;
+    if (std::sscanf(time, "%*[PT]%lf%*c%lf%*c%lf", &hours, &minutes, &seconds) != 3) return written;
     const double days = (hours + minutes / 60 + seconds / 3600) / 24;
-    return sheet_cell_to_text(DateSerial{.days = is_negative ? -days : days, .is_duration = true});
+    return date_text({.days = is_negative ? -days : days,
+                      .is_duration = days < longest_duration,
+                      .since_1904 = first_day.starts_with("1904")});
 }
 
 // "#DIV/0!" in any language, but not the "###" of a narrow column or the "#0" of a format.
@@ -178,7 +179,7 @@ private:
     // Reads to the end of the cell. None for an empty one.
     std::optional<std::string> read_value(const XmlEvent& cell, const CellStart& start) {
         std::optional<std::string> text;
-        if (start.value) text = start.is_number ? number_text(*start.value) : xml_resolved(*start.value);
+        if (start.value) text = start.is_number ? text_of_number(*start.value) : xml_resolved(*start.value);
         if (start.is_time && text) text = time_text(*text, first_day_);
         if (cell.kind == XmlEvent::Kind::empty) return text;
         if (start.is_number && text == "0") { // which Excel also says of an error

@@ -262,10 +262,10 @@ private:
             cell->shared = bytes.u32();
             break;
         case number_cell:
-            cell->text = sheet_cell_to_text(styles_.number(bytes.f64(), style));
+            cell->text = styles_.text_of(bytes.f64(), style);
             break;
         case short_number_cell:
-            cell->text = sheet_cell_to_text(styles_.number(short_number(bytes.u32()), style));
+            cell->text = styles_.text_of(short_number(bytes.u32()), style);
             break;
         case boolean_or_error:
             cell->text = boolean_or_error_text(bytes);
@@ -275,10 +275,10 @@ private:
         }
     }
 
-    static std::string boolean_or_error_text(ByteReader& bytes) {
+    static std::string_view boolean_or_error_text(ByteReader& bytes) {
         const std::uint8_t value = bytes.u8();
         const bool is_error = bytes.u8() != 0;
-        return sheet_cell_to_text(is_error ? error_value(value) : CellValue(value != 0));
+        return is_error ? error_text(value) : boolean_text(value != 0);
     }
 
     void read_early_cell(std::uint16_t kind, ByteReader& bytes, SheetCells& cells) {
@@ -293,8 +293,7 @@ private:
         else if (kind == early_boolean_or_error)
             cell->text = boolean_or_error_text(bytes);
         else
-            cell->text =
-                sheet_cell_to_text(styles_.number(kind == early_integer ? bytes.u16() : bytes.f64(), style));
+            cell->text = styles_.text_of(kind == early_integer ? bytes.u16() : bytes.f64(), style);
     }
 
     void read_short_numbers(ByteReader& bytes, SheetCells& cells) {
@@ -302,8 +301,7 @@ private:
         for (; bytes.left() >= number + last_column; ++column_) {
             const std::uint16_t style = bytes.u16();
             const double value = short_number(bytes.u32());
-            if (SheetCell* cell = cells.add(row_, column_))
-                cell->text = sheet_cell_to_text(styles_.number(value, style));
+            if (SheetCell* cell = cells.add(row_, column_)) cell->text = styles_.text_of(value, style);
         }
     }
 
@@ -318,11 +316,11 @@ private:
         SheetCell* cell = cells.add(row_, column_);
         if (!cell) return;
         if (is_number)
-            cell->text = sheet_cell_to_text(styles_.number(ByteReader(result).f64(), style));
+            cell->text = styles_.text_of(ByteReader(result).f64(), style);
         else if (kind == boolean)
-            cell->text = sheet_cell_to_text(result[2] != 0);
+            cell->text = boolean_text(result[2] != 0);
         else if (kind == error)
-            cell->text = sheet_cell_to_text(error_value(result[2]));
+            cell->text = error_text(result[2]);
     }
 
     std::string text(ByteReader& bytes, std::size_t length) const {

@@ -109,19 +109,19 @@ void set_value(SheetCell& cell, std::uint32_t kind, std::uint32_t style, ByteRea
                const CellStyles& styles) {
     switch (kind) {
     case cell_short_number:
-        cell.text = sheet_cell_to_text(styles.number(short_number(bytes.u32()), style));
+        cell.text = styles.text_of(short_number(bytes.u32()), style);
         break;
     case cell_number:
     case formula_number:
-        cell.text = sheet_cell_to_text(styles.number(bytes.f64(), style));
+        cell.text = styles.text_of(bytes.f64(), style);
         break;
     case cell_error:
     case formula_error:
-        cell.text = sheet_cell_to_text(error_value(bytes.u8()));
+        cell.text = error_text(bytes.u8());
         break;
     case cell_boolean:
     case formula_boolean:
-        cell.text = sheet_cell_to_text(bytes.u8() != 0);
+        cell.text = boolean_text(bytes.u8() != 0);
         break;
     case cell_shared_text:
         cell.shared = bytes.u32();

@@ -116,17 +116,17 @@ CellStart read_cell_start(const XmlEvent& event) {
     return start;
 }
 
-CellValue number_from(const std::string& text, std::uint32_t style, const CellStyles& styles) {
+std::string number_from(const std::string& text, std::uint32_t style, const CellStyles& styles) {
     const char* const end = text.data() + text.size();
     std::int64_t integer = 0;
     if (styles.is_plain(style)) {
         const auto read = std::from_chars(text.data(), end, integer);
-        if (read.ec == std::errc() && read.ptr == end) return integer;
+        if (read.ec == std::errc() && read.ptr == end) return std::to_string(integer);
     }
     double number = 0;
     const auto read = std::from_chars(text.data(), end, number);
     if (read.ec != std::errc() || read.ptr != end) return text;
-    return styles.number(number, style);
+    return styles.text_of(number, style);
 }
 
 void set_value(SheetCell& cell, const CellStart& start, std::string& value, const CellStyles& styles) {
@@ -134,7 +134,7 @@ void set_value(SheetCell& cell, const CellStart& start, std::string& value, cons
     case CellType::number:
         cell.text = styles.is_plain(start.style) && is_shown_as_written(value)
                         ? value
-                        : sheet_cell_to_text(number_from(value, start.style, styles));
+                        : number_from(value, start.style, styles);
         break;
     case CellType::shared:
         cell.shared = attr_u32(value).value_or(SheetCell::not_shared);

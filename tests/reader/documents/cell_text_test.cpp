@@ -11,27 +11,28 @@ namespace {
 
 TEST(ACell, ShowsItsNumberWithoutExponent) {
     for (const auto& [value, text] :
-         std::vector<std::pair<CellValue, std::string>>{{42.0, "42"},
-                                                        {-7.0, "-7"},
-                                                        {3.5, "3.5"},
-                                                        {0.1 + 0.2, "0.3"},
-                                                        {1.0 / 3, "0.3333333333"},
-                                                        {-1e-12, "-0"},
-                                                        {0.0001, "0.0001"},
-                                                        {999'999'999'999'999.0, "999999999999999"},
-                                                        {1e15, "1000000000000000"},
-                                                        {4'111'111'111'111'111.0, "4111111111111111"},
-                                                        {-1e15 - 0.5, "-1000000000000000.5"},
-                                                        {1e23, "100000000000000000000000"},
-                                                        {1e300, "1" + std::string(300, '0')},
-                                                        {123'456'789'012'345'678, "123456789012345678"},
-                                                        {std::numeric_limits<double>::infinity(), "inf"},
-                                                        {std::numeric_limits<double>::quiet_NaN(), "NaN"},
-                                                        {true, "true"},
-                                                        {CellError::division, "#DIV/0!"},
-                                                        {CellError::getting_data, "#DATA!"},
-                                                        {std::monostate(), ""}})
-        EXPECT_EQ(sheet_cell_to_text(value), text);
+         std::vector<std::pair<double, std::string>>{{42.0, "42"},
+                                                     {-7.0, "-7"},
+                                                     {3.5, "3.5"},
+                                                     {0.1 + 0.2, "0.3"},
+                                                     {1.0 / 3, "0.3333333333"},
+                                                     {-1e-12, "-0"},
+                                                     {0.0001, "0.0001"},
+                                                     {999'999'999'999'999.0, "999999999999999"},
+                                                     {1e15, "1000000000000000"},
+                                                     {4'111'111'111'111'111.0, "4111111111111111"},
+                                                     {-1e15 - 0.5, "-1000000000000000.5"},
+                                                     {1e23, "100000000000000000000000"},
+                                                     {1e300, "1" + std::string(300, '0')},
+                                                     {std::numeric_limits<double>::infinity(), "inf"},
+                                                     {std::numeric_limits<double>::quiet_NaN(), "NaN"}})
+        EXPECT_EQ(number_text(value), text);
+}
+
+TEST(ACell, SaysWhichErrorItHolds) {
+    EXPECT_EQ(error_text(0x07), "#DIV/0!");
+    EXPECT_EQ(error_text(0x2B), "#DATA!");
+    EXPECT_EQ(error_text(0x0F), "#VALUE!");
 }
 
 TEST(ACell, KeepsItsDigitsOnlyWhereConvertingThemWouldToo) {
@@ -43,7 +44,7 @@ TEST(ACell, KeepsItsDigitsOnlyWhereConvertingThemWouldToo) {
         if (round % 4 != 0) number.insert(random() % (number.size() + 1), 1, round % 8 == 1 ? 'e' : '.');
         if (!is_shown_as_written(number)) continue;
         ++kept;
-        ASSERT_EQ(sheet_cell_to_text(std::stod(number)), number);
+        ASSERT_EQ(number_text(std::stod(number)), number);
     }
     EXPECT_GT(kept, 0);
 }
@@ -67,7 +68,7 @@ TEST(ACell, ShowsItsDate) {
              {{.days = -5e-324, .is_duration = true}, "00:00:00"},
              {{1e300}, "1" + std::string(300, '0')},
              {{std::numeric_limits<double>::quiet_NaN()}, "NaN"}})
-        EXPECT_EQ(sheet_cell_to_text(serial), text);
+        EXPECT_EQ(date_text(serial), text);
 }
 
 TEST(ACell, ShowsMidnightWhereItsFormatShowsHours) {
@@ -78,8 +79,8 @@ TEST(ACell, ShowsMidnightWhereItsFormatShowsHours) {
         styles.add_style(200);
         styles.add_style(20); // "h:mm"
         styles.add_format(200, pattern);
-        EXPECT_EQ(sheet_cell_to_text(styles.number(0, 0)), text) << pattern;
-        EXPECT_EQ(sheet_cell_to_text(styles.number(0, 1)), "00:00:00");
+        EXPECT_EQ(styles.text_of(0, 0), text) << pattern;
+        EXPECT_EQ(styles.text_of(0, 1), "00:00:00");
     }
 }
 
@@ -100,9 +101,9 @@ TEST(ACell, IsADateWhenItsFormatSaysSo) {
         styles.add_style(14);
         styles.add_style(200);
         styles.add_format(200, pattern);
-        EXPECT_EQ(sheet_cell_to_text(styles.number(2, 1)), text) << pattern;
-        EXPECT_EQ(sheet_cell_to_text(styles.number(2, 0)), "1900-01-02");
-        EXPECT_EQ(sheet_cell_to_text(styles.number(2, 7)), "2"); // there is no such style
+        EXPECT_EQ(styles.text_of(2, 1), text) << pattern;
+        EXPECT_EQ(styles.text_of(2, 0), "1900-01-02");
+        EXPECT_EQ(styles.text_of(2, 7), "2"); // there is no such style
     }
 }
 

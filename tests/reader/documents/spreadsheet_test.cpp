@@ -97,11 +97,14 @@ TEST_F(ASpreadsheet, OfOpenDocumentShowsItsTimesLikeTheOthers) {
                                                "</table:table-row></table:table></office:spreadsheet>"}});
         return doc_read_sheet_worker(path, std::nullopt).value().rows.at(0);
     };
-    EXPECT_THAT(read("", "<table:table-cell office:time-value='PT07H30M00S'/>"
-                         "<table:table-cell office:time-value='-PT01H29M59.99999S'/>"
-                         "<table:table-cell office:date-value='1899-12-30T07:30:00'/>"
-                         "<table:table-cell office:string-value='PT07H30M00S'/>"),
-                ElementsAre("07:30:00", "-01:30:00", "07:30:00", "PT07H30M00S"));
+    EXPECT_THAT(
+        read("", "<table:table-cell office:time-value='PT07H30M00S'/>"
+                 "<table:table-cell office:time-value='-PT01H29M59.99999S'/>"
+                 "<table:table-cell office:time-value='PT152H30M00S'/>"
+                 "<table:table-cell office:time-value='PT1108234H30M00S'/>" // of a day in 2026
+                 "<table:table-cell office:date-value='1899-12-30T07:30:00'/>"
+                 "<table:table-cell office:string-value='PT07H30M00S'/>"),
+        ElementsAre("07:30:00", "-01:30:00", "152:30:00", "2026-06-03 10:30", "07:30:00", "PT07H30M00S"));
     EXPECT_THAT(read("<table:null-date table:date-value='1904-01-01'/>",
                      "<table:table-cell office:date-value='1904-01-01T07:30:00'/>"),
                 ElementsAre("07:30:00"));
@@ -168,11 +171,12 @@ TEST_F(ASpreadsheet, ReadsEveryKindOfCell) {
     const SheetWindow shown = window(
         "<row r='1'><c t='s'><v>1</v></c><c t='s'><v>0</v></c><c t='s'><v>9</v></c><c t='b'><v>0</v></c>"
         "<c t='e'><v>#N/A</v></c><c t='str'><f>A1</f><v>x</v></c><c t='inlineStr'><is><t>y</t></is></c>"
-        "<c><v>1.50</v></c><c/><c t='d'><v>2023-03-15</v></c><c s='3'/></row>",
+        "<c><v>1.50</v></c><c/><c t='d'><v>2023-03-15</v></c><c><v>123456789012345678</v></c><c "
+        "s='3'/></row>",
         {{"xl/sharedStrings.xml", texts}});
-    EXPECT_THAT(shown.rows,
-                ElementsAre(Row{"c d\n", "a&b", "", "false", "#N/A", "x", "y", "1.5", "", "2023-03-15"}));
-    EXPECT_EQ(shown.total_cols, 10u);
+    EXPECT_THAT(shown.rows, ElementsAre(Row{"c d\n", "a&b", "", "false", "#N/A", "x", "y", "1.5", "",
+                                            "2023-03-15", "123456789012345678"}));
+    EXPECT_EQ(shown.total_cols, 11u);
 }
 
 TEST_F(ASpreadsheet, KnowsItsDatesFromWhatOnlyLooksLikeThem) {
