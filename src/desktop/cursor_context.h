@@ -5,7 +5,6 @@
 #include "platform/desktop_windows.h"
 
 #include <string>
-#include <vector>
 
 namespace zizo {
 
@@ -27,10 +26,5 @@ WindowId external_window_at(DesktopWindows& windows, Point point);     // none w
 // covers it.
 AccessibleElement accessible_element_at(Accessibility& accessibility, Point point, std::stop_token stop = {},
                                         WindowId window = 0);
-
-// The different texts that are to be seen in an area, found at the points of a grid, 80 at most. With a
-// window, its own, whatever covers it.
-std::vector<AccessibleElement> window_accessible_text(Accessibility& accessibility, Rect area,
-                                                      std::stop_token stop = {}, WindowId window = 0);
 
 } // namespace zizo

@@ -55,6 +55,16 @@ WindowId window_meant(DesktopWindows& windows, Point point) {
     return 0;
 }
 
+std::vector<Point> points_all_over(const Rect& area) {
+    constexpr std::int32_t rows = 10, columns = 12;
+    std::vector<Point> points;
+    for (std::int32_t row = 0; row < rows; ++row)
+        for (std::int32_t column = 0; column < columns; ++column)
+            points.push_back({area.x + (2 * column + 1) * area.width / (2 * columns),
+                              area.y + (2 * row + 1) * area.height / (2 * rows)});
+    return points;
+}
+
 } // namespace
 
 std::string app_content_text(const AppContent& content) {
@@ -128,8 +138,9 @@ AppContent ScreenContext::read_app_content(WindowId window, std::stop_token stop
     for (const auto& item : content.items)
         is_new(item);
     if (const auto rect = windows_.rect(window))
-        std::ranges::copy_if(window_accessible_text(accessibility_, *rect, stop, window),
-                             std::back_inserter(content.items), is_new);
+        for (auto& item : accessibility_.elements_in(window, points_all_over(*rect), 2s, stop))
+            if ((!is_blank(item.name) || !is_blank(item.value)) && is_new(item))
+                content.items.push_back(std::move(item));
     return content;
 }
 

@@ -5,8 +5,11 @@
 #include "support/pretended_screen.h"
 #include "support/test_windows.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <ranges>
 #include <thread>
 
 namespace zizo {
@@ -154,17 +157,20 @@ TEST_F(ScreenContextTest, tells_that_a_window_holds_more_than_it_shows) {
     EXPECT_TRUE(context.read_app_content(windows.foreground()).goes_on);
 }
 
-TEST(ScreenContext, reads_the_texts_of_the_window_in_front) {
+class AnotherProgram : public testing::Test {
+protected:
     AccessibleDesktop desktop;
     const TestFolder folder;
-    const OrderForm form(folder);
-    const auto screen = desktop_screen();
-    const auto windows = desktop_windows();
-    const auto accessibility = desktop_accessibility(*windows);
-    const auto file_managers = desktop_file_managers(*windows);
-    ScreenCapture capture(*screen, *windows);
-    ScreenContext context(*screen, *windows, *accessibility, *file_managers, capture);
+    const std::unique_ptr<Screen> screen = desktop_screen();
+    const std::unique_ptr<DesktopWindows> windows = desktop_windows();
+    const std::unique_ptr<Accessibility> accessibility = desktop_accessibility(*windows);
+    const std::unique_ptr<FileManagers> file_managers = desktop_file_managers(*windows);
+    ScreenCapture capture{*screen, *windows};
+    ScreenContext context{*screen, *windows, *accessibility, *file_managers, capture};
+};
 
+TEST_F(AnotherProgram, is_read_when_it_is_in_front) {
+    const OrderForm form(folder);
     std::string text;
     EXPECT_TRUE(eventually([&] {
         text = app_content_text(context.read_app_content(windows->foreground()));
@@ -175,16 +181,8 @@ TEST(ScreenContext, reads_the_texts_of_the_window_in_front) {
     EXPECT_TRUE(context.capture_target_window(form.window(), {}));
 }
 
-TEST(ScreenContext, waits_for_a_busy_program_or_says_what_is_missing) {
-    AccessibleDesktop desktop;
-    const TestFolder folder;
+TEST_F(AnotherProgram, is_waited_for_while_it_is_busy_or_told_to_be_read_in_part) {
     const OrderForm form(folder);
-    const auto screen = desktop_screen();
-    const auto windows = desktop_windows();
-    const auto accessibility = desktop_accessibility(*windows);
-    const auto file_managers = desktop_file_managers(*windows);
-    ScreenCapture capture(*screen, *windows);
-    ScreenContext context(*screen, *windows, *accessibility, *file_managers, capture);
     const auto read = [&](Milliseconds limit) { return context.read_app_content(form.window(), {}, limit); };
     std::string whole;
     ASSERT_TRUE(eventually([&] {
@@ -201,6 +199,23 @@ TEST(ScreenContext, waits_for_a_busy_program_or_says_what_is_missing) {
     const AppContent content = read(20s);
     EXPECT_EQ(app_content_lines(content), whole);
     EXPECT_FALSE(content.is_incomplete);
+}
+
+TEST_F(AnotherProgram, is_read_where_a_long_page_has_been_scrolled_to) {
+    std::string rows;
+    for (int row = 0; row < 1500; ++row)
+        rows += fmt::format("<tr id=r{0}><td>Part {0}</td><td>Shelf {0}</td><td>Price {0}</td></tr>", row);
+    ASSERT_TRUE(create_file(folder / "parts.html", "<title>Parts</title><table>" + rows + "</table>"));
+    const OpenProgram browser(browser_with(folder, "file://" + (folder / "parts.html").string() + "#r1200"),
+                              "Parts");
+    std::string lines;
+    EXPECT_TRUE(eventually([&] {
+        lines = app_content_lines(context.read_app_content(browser.window()));
+        return std::ranges::all_of(std::views::iota(1200, 1215), [&](int row) {
+            return lines.contains(fmt::format("Part {}\n", row)) &&
+                   lines.contains(fmt::format("Price {}\n", row));
+        });
+    })) << lines;
 }
 
 } // namespace

@@ -30,6 +30,7 @@ struct Surroundings {
     bool unplaced = false; // in a popover of which nobody knows where it is
     bool in_menu = false, in_page = false, in_popup = false, in_large_table = false;
     bool folded_away = false; // with the part of the window that it is in
+    bool put_off = false;     // in a part of a page that is out of sight
     ElementReference opener;  // the nearest one above that opens a menu or a list
 };
 
@@ -191,14 +192,17 @@ private:
             // A container of GTK 4 may have no room itself, and hold an open popover.
             if (is_page_behind(*element) && !(window_.is_on(gtk_4) && element->told.empty())) continue;
             if (is_content_of_popover(*element)) place_popover(*element);
-            const Surroundings inside = surroundings_in(*element);
+            Surroundings inside = surroundings_in(*element);
             if (inside.closed && !question_.hidden_too) continue;
             const ElementReference& reference = element->node.reference;
             if (element->child_count > largest_family)
                 element->children =
                     visible_members(way_to(reference), reference,
                                     inside.placement.as_told(common_part(element->box(), inside.view)));
-            const auto after = std::next(element);
+            // A long page is read only in part, and first of all what is in sight.
+            const bool is_put_off = inside.in_page && !inside.put_off && !is_showing(*element);
+            inside.put_off |= is_put_off;
+            const auto after = is_put_off ? elements_.end() : std::next(element);
             for (ElementReference& child : std::exchange(element->children, {}))
                 add(after, std::move(child), inside);
         }
