@@ -85,18 +85,15 @@ std::unexpected<Failure> ours_has_keyboard() {
 // ---- What it does, and where
 
 void AgentWindow::begin_in(WindowId window) {
-    run_.has_begun = true;
     run_.begun = run_.acted_from = run_.acted_until = system_clock().steady_now();
     run_.in_front = windows_.foreground();
     const DesktopWindow begun = windows_.describe(window != 0 ? window : run_.in_front);
-    if (!begun.ours && !begun.part_of_desktop) set_agent_target_window(begun.id, begun.title);
+    if (!begun.ours && !begun.part_of_desktop) set_agent_target_window(begun.id);
     look_around();
 }
 
-void AgentWindow::set_agent_target_window(WindowId window, std::string title) {
-    if (window == 0) return;
-    go_on_in(windows_.describe(window), now()).came_up = false;
-    run_.target->title = std::move(title);
+void AgentWindow::set_agent_target_window(WindowId window) {
+    if (window != 0) go_on_in(windows_.describe(window), now()).came_up = false;
 }
 
 DesktopState::OwnWindow& AgentWindow::go_on_in(const DesktopWindow& window, const DesktopNow& now) {
@@ -124,7 +121,7 @@ void AgentWindow::note_click(Point place) {
     if (!is_open(clicked.id) && clicked.process == front.process) clicked = front;
     if (!is_open(clicked.id)) return;
     run_.launcher_may_be_open = false;
-    set_agent_target_window(clicked.id, clicked.title);
+    set_agent_target_window(clicked.id);
     note_use(clicked.id);
 }
 
@@ -198,7 +195,7 @@ void AgentWindow::find_users_window(const DesktopNow& now) {
 }
 
 void AgentWindow::look_around(Shown shown) {
-    if (!run_.has_begun) return begin_in(0);
+    if (run_.begun == DesktopState::Time()) return begin_in(0);
     const DesktopNow now = this->now();
     const DesktopWindow& front = now.front;
     run_.claim(now);
@@ -221,8 +218,7 @@ void AgentWindow::look_around(Shown shown) {
         for (const DesktopWindow& window : now.open)
             if (is_its_dialog(window)) go_on_in(window, now);
     run_.unclaimed = may_be_meant(run_, now) ? front.id : 0;
-    const bool may_have_menu = run_.loan && run_.is_own(front, now.history);
-    run_.last.menu_in = may_have_menu && windows_.has_open_menu(front.id) ? front.id : 0;
+    run_.last.has_menu = run_.loan && run_.loan->is_choosing();
 
     if (shown != Shown::nothing) run_.last.keyed = {};
     const bool is_by_picture = shown == Shown::picture;
@@ -306,7 +302,7 @@ bool AgentWindow::has_twin(WindowId window) {
 // ---- Before it acts
 
 Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token stop, Aim aim) {
-    if (!run_.has_begun) begin_in(0);
+    if (run_.begun == DesktopState::Time()) begin_in(0);
     const DesktopNow now = this->now();
     const DesktopWindow& front = now.front;
     run_.claim(now);
@@ -428,8 +424,8 @@ bool AgentWindow::may_keep_keyboard(const DesktopNow& now) {
     // on.
     const bool may_wait = !is_writing_in(users->id, history);
     if (run_.writes_in_cell == now.front.id ||
-        (may_wait && ((run_.last.may_open_cell && run_.last.window == now.front.id) ||
-                      windows_.has_open_menu(now.front.id))))
+        (may_wait &&
+         ((run_.last.may_open_cell && run_.last.window == now.front.id) || run_.loan->is_choosing())))
         return true;
     if (!run_.loan->keys()) return false; // nobody would hear his first one
     // In ours he has given the task, answered or read. While he writes a further message there, nobody acts.
@@ -461,9 +457,8 @@ void AgentWindow::end_action() {
 // By his click beside it, which is known a moment later, or since he has the keyboard again.
 bool AgentWindow::take_lost_menu() {
     constexpr Milliseconds until_click_is_known = 150ms, between_looks = 10ms;
-    const bool is_open =
-        windows_.foreground() == run_.last.menu_in && windows_.has_open_menu(run_.last.menu_in);
-    if (is_open || std::exchange(run_.last.menu_in, 0) == 0) return false;
+    if (!run_.last.has_menu || run_.loan->is_choosing()) return false;
+    run_.last.has_menu = false;
     const auto has_gone_on = [&] {
         return !run_.loan->is_out() || run_.history().user_pressed > run_.looked_at;
     };

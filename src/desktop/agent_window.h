@@ -19,8 +19,8 @@ public:
     AgentWindow(DesktopWindows& windows, DesktopState& run, InputTurn& turn = InputTurn::of_nobody())
         : windows_(windows), run_(run), turn_(turn) {}
 
-    void begin_in(WindowId window); // none: in the one in front, unless ours
-    void set_agent_target_window(WindowId window, std::string title); // no window: keeps the last one
+    void begin_in(WindowId window);                // none: in the one in front, unless ours
+    void set_agent_target_window(WindowId window); // no window: keeps the last one
     void note_opened(const DesktopWindow& window);
     void note_click(Point place); // or is about to
     void await_window();          // of what it has opened; until then it works in none

@@ -51,7 +51,7 @@ struct LastUse {
     DesktopHistory::Time keyed{};      // when its keys were pressed, of which the model has seen nothing yet
     bool went_through_desktop = false; // a menu of the desktop's or Alt+Tab, which lead to any window
     bool may_open_cell = false;        // which would close without the keyboard
-    WindowId menu_in = 0;              // the run's own, which had one open when it looked afterwards
+    bool has_menu = false;             // open, when it looked afterwards
 
     // A dialog. What was pressed lights up at once, and what was written shows or closes its suggestions; the
     // dialog itself closes later.
@@ -64,8 +64,7 @@ struct DesktopState : RunWindows {
     SharedDesktop* shared = &SharedDesktop::of_nobody(); // which it asks for the rest; never null
     DesktopHistory history() const { return shared->history(); }
 
-    bool has_begun = false;
-    Time begun{};
+    Time begun{};               // to use the desktop; none: it hasn't yet
     bool awaits_window = false; // of the program that it has opened last, which has shown none yet
 
     GivenPicture picture{};

@@ -132,8 +132,7 @@ void KeyboardLoan::look_at_keys() {
 
 bool KeyboardLoan::has_menu_open() {
     const WindowId front = windows_.foreground();
-    return keys_ && keys_->have_waited() <= keys_may_wait && windows_.has_open_menu(front) &&
-           run_.is_own(windows_.describe(front), desktop_.history());
+    return windows_.has_open_menu(front) && run_.is_own(windows_.describe(front), desktop_.history());
 }
 
 // That would take the keyboard from him. What another program asks him keeps it until he writes on.

@@ -36,7 +36,7 @@ public:
 
     bool is_out();              // he hasn't got it back yet
     Milliseconds have_waited(); // his keys
-    bool is_choosing();         // the run, from a menu that it has open, for which they may wait
+    bool is_choosing();         // the run, from a menu that it has open
     std::shared_ptr<UsersKeys> keys();
 
 private:

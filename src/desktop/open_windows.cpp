@@ -104,7 +104,7 @@ Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& 
         return fail(
             fmt::format("found \"{}\" but the desktop blocked bringing it to the foreground", match->title),
             "- try clicking its taskbar icon instead");
-    agent_window.set_agent_target_window(match->id, match->title);
+    agent_window.set_agent_target_window(match->id);
     return match->title;
 }
 

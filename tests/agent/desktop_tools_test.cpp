@@ -400,7 +400,7 @@ TEST_F(DesktopTools, LeaveACellOpenForTheNextReply) {
     const auto keeps_keyboard = [&](const char* tool, Json arguments) {
         windows.windows = {list, diary};
         AgentWindow window(windows, run.desktop);
-        window.set_agent_target_window(list.id, list.title);
+        window.set_agent_target_window(list.id);
         window.begin_to_act();
         run.desktop.picture.shows = Rect{0, 0, 1000, 1000};
         call(tool, std::move(arguments));
@@ -415,7 +415,7 @@ TEST_F(DesktopTools, LeaveACellOpenForTheNextReply) {
 
 TEST_F(DesktopTools, GoBackToTheWindowOfAnId) {
     show_control(ControlType::button, "Send");
-    run.desktop.has_begun = true;
+    run.desktop.begun = std::chrono::steady_clock::now();
     run.desktop.target = {7, "Letter"};
     const std::string id = call("find_elements")["elements"][0]["id"];
     windows.windows.insert(windows.windows.begin(), {.id = 8, .title = "Diary", .program = "mousepad"});

@@ -1038,7 +1038,7 @@ TEST_F(AnAgentsRun, GivesTheKeyboardBackBeforeItAsks) {
     Confirmations nobody_answers(agent.events, 0ms);
     add_pause_tools(agent.tools, nobody_answers);
     agent.tools.add("focus_window", [&](const ToolCallContext& context, const ToolArguments&) {
-        AgentWindow(agent.windows, context.desktop).set_agent_target_window(form.id, form.title);
+        AgentWindow(agent.windows, context.desktop).set_agent_target_window(form.id);
         EXPECT_TRUE(agent.windows.activate(form.id));
         return tool_ok("focused");
     });

@@ -127,7 +127,7 @@ TEST_F(TheWindowOfARun, IsTheNextOneOfAProgramThatHasAskedFirst) {
         sums{.id = 13, .title = "Sums", .program = "sums", .process = 90};
     for (const bool user_has_clicked : {false, true}) {
         windows.windows = {asking, letter};
-        window.set_agent_target_window(asking.id, asking.title);
+        window.set_agent_target_window(asking.id);
         window.look_around();
         has_acted();
         closes(asking);
@@ -144,7 +144,7 @@ TEST_F(TheWindowOfARun, IsAfterItsDialogTheOnlyOneOfThatProgram) {
     const DesktopWindow welcome{
         .id = 9, .title = "Welcome", .program = "player", .process = 80, .owner = 80'000};
     opens(welcome, 200ms);
-    window.set_agent_target_window(welcome.id, welcome.title);
+    window.set_agent_target_window(welcome.id);
     window.look_around();
     closes(welcome);
     windows.windows = {ours, letter, film};

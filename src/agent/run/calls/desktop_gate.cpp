@@ -76,7 +76,7 @@ Result<> wait_for_user(const RunServices& services, const ToolCallContext& conte
     auto since = services.clock.steady_now();
     for (bool told = false;; told = true) {
         const auto& loan = context.desktop.loan;
-        const bool is_choosing = loan && loan->is_choosing();
+        const bool is_choosing = loan && loan->keys() && loan->is_choosing();
         if (is_choosing && loan->have_waited() > 0ms) return {}; // what he types waits for that
         if (window.got_users_keys())
             return fail("The user has gone on typing, so this GUI action was NOT performed.",

@@ -61,7 +61,7 @@ Result<DesktopWindow> allow_window(const AgentDesktop& desktop, const ToolCallCo
 ToolOutcome has_used(const AgentDesktop& desktop, const ToolCallContext& context, const DesktopWindow& window,
                      const Elements::Done& done, std::string sentence) {
     // It is a window of the run's own from now on.
-    desktop.window_of(context).set_agent_target_window(window.id, desktop.windows.describe(window.id).title);
+    desktop.window_of(context).set_agent_target_window(window.id);
     ToolOutcome outcome = tool_ok(std::move(sentence));
     outcome.amount = called(done.element); // people need not know how it was done
     outcome.changed = done.changed;
