@@ -3,6 +3,8 @@
 #include "base/regular_expression.h"
 #include "base/text.h"
 
+#include <filesystem>
+
 namespace zizo {
 
 namespace {
@@ -103,6 +105,11 @@ std::string plain_name(std::string_view name) {
     const auto found = plain.size() <= longest_with_additions ? added.find(plain) : std::nullopt;
     if (found && found->begin > 0) plain.resize(found->begin);
     return plain;
+}
+
+bool has_ending(std::string_view file) {
+    const std::string ending = std::filesystem::path(trim(file)).extension();
+    return ending.size() > 1 && is_letter(ending[1]);
 }
 
 } // namespace zizo

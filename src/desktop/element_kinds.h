@@ -38,5 +38,6 @@ inline bool is_in_sight(const AccessibleNode& node) { return !node.offscreen && 
 std::string plain_signs(std::string_view text);
 // As people call it: likewise, without last signs, a shortcut or a count in brackets, and once. "inbox"
 std::string plain_name(std::string_view name);
+bool has_ending(std::string_view file); // "offer.odt", but not "2.4"
 
 } // namespace zizo

@@ -1,25 +1,12 @@
 // What is there already where a run is about to type.
 #include "base/regular_expression.h"
 #include "base/text.h"
+#include "desktop/element_kinds.h"
 #include "desktop/elements.h"
 
 #include <algorithm>
-#include <filesystem>
 
 namespace zizo {
-
-namespace {
-
-bool has_ending(std::string_view name) {
-    const std::string ending = std::filesystem::path(trim(name)).extension().string();
-    return ending.size() > 1 && is_letter(ending[1]);
-}
-
-bool names_file(std::string_view text) {
-    return text.starts_with('/') || text.starts_with("~/") || has_ending(text);
-}
-
-} // namespace
 
 // Some programs still offer as selected what no longer is. So the field has to say so too.
 std::string Elements::users_selection(Clipboard& clipboard) {
@@ -43,14 +30,12 @@ std::string Elements::users_unsent_line() {
 
 // "Save as" marks it without its ending, which would stay behind the new one.
 Result<> Elements::select_old_file_name(std::string_view new_one) {
-    if (window_.owner == 0 || !names_file(new_one)) return {};
+    const bool names_file = new_one.starts_with('/') || new_one.starts_with("~/") || has_ending(new_one);
+    if (window_.owner == 0 || !names_file) return {};
     const Nodes fields = texts_with_keyboard();
-    const auto old =
-        std::ranges::find_if(fields, [](const AccessibleNode& field) { return has_ending(field.value); });
-    if (old != fields.end()) return select_content(placed(*old));
-    if (!fields.empty() || !finds_nothing_at_all()) return {};
-    TRY(press("end")); // a browser's own dialogs tell of no control
-    return press("shift+home");
+    if (fields.empty() && finds_nothing_at_all()) return select_content({}); // in a browser's own dialogs
+    const auto old = std::ranges::find_if(fields, has_ending, &AccessibleNode::value);
+    return old == fields.end() ? Result<>() : select_content(placed(*old));
 }
 
 std::string Elements::chosen_cell() {

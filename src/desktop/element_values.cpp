@@ -24,10 +24,8 @@ bool is_same_value(std::string_view one, std::string_view other) {
 
 // As a dialog fits a file's name to the type that is chosen.
 bool is_same_but_for_ending(std::string_view one, std::string_view other) {
-    const auto ending = [](const std::filesystem::path& name) { return name.extension().string(); };
     std::filesystem::path told(one), now(other);
-    if (ending(now).size() < 2 || !is_letter(ending(now)[1])) return false;
-    return told.replace_extension() == now.replace_extension();
+    return has_ending(other) && told.replace_extension() == now.replace_extension();
 }
 
 bool is_cell(const AccessibleNode& node) { return node.type == ControlType::data_item && node.has_value; }
