@@ -99,7 +99,7 @@ bool is_another_window(XConnection& x, const Candidate& told, const DesktopWindo
     constexpr std::int64_t widest_shadow = 400; // all around
     if (told.name == window.title) return false;
     if (told.name.empty()) return misplacement(told, outlines) > widest_shadow; // a list in a browser's frame
-    return std::ranges::any_of(windows_named_by(x, "_NET_CLIENT_LIST"), [&](xcb_window_t other) {
+    return std::ranges::any_of(x.numbers(x.root(), "_NET_CLIENT_LIST"), [&](xcb_window_t other) {
         if (bytes_of(x.property(other, "_NET_WM_NAME")) != told.name) return false;
         const auto its_outlines = outlines_of(x, other);
         return !its_outlines.empty() && misplacement(told, its_outlines) < misplacement(told, outlines);

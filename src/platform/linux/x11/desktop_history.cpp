@@ -22,11 +22,11 @@ DesktopHistoryKeeper::DesktopHistoryKeeper() {
     const std::uint32_t properties = XCB_EVENT_MASK_PROPERTY_CHANGE;
     xcb_change_window_attributes(x_, x_.root(), XCB_CW_EVENT_MASK, &properties);
     x_.hear_all_presses();
-    for (const std::uint32_t window : windows_named_by(x_, "_NET_CLIENT_LIST"))
+    for (const std::uint32_t window : x_.numbers(x_.root(), "_NET_CLIENT_LIST"))
         history_.windows[window]; // was there before
-    if (const auto front = windows_named_by(x_, "_NET_ACTIVE_WINDOW"); !front.empty())
+    if (const auto front = x_.numbers(x_.root(), "_NET_ACTIVE_WINDOW"); !front.empty())
         in_front_ = front.front();
-    orders_.push_back({{}, windows_named_by(x_, "_NET_CLIENT_LIST_STACKING")});
+    orders_.push_back({{}, x_.numbers(x_.root(), "_NET_CLIENT_LIST_STACKING")});
     follower_ = std::thread([this] { follow(); });
 }
 
@@ -76,8 +76,8 @@ void DesktopHistoryKeeper::follow() {
 }
 
 void DesktopHistoryKeeper::follow_windows() {
-    const auto open = windows_named_by(asking_, "_NET_CLIENT_LIST");
-    const auto in_front = windows_named_by(asking_, "_NET_ACTIVE_WINDOW");
+    const auto open = asking_.numbers(asking_.root(), "_NET_CLIENT_LIST");
+    const auto in_front = asking_.numbers(asking_.root(), "_NET_ACTIVE_WINDOW");
     const std::lock_guard held(lock_);
     const DesktopHistory::Change change{now(), history_.user_pressed};
     std::erase_if(history_.windows,
@@ -129,7 +129,7 @@ void DesktopHistoryKeeper::note_press_in(WindowId pressed, bool of_key, DesktopH
 
 void DesktopHistoryKeeper::follow_order() {
     constexpr std::size_t most = 16;
-    orders_.push_back({now(), windows_named_by(asking_, "_NET_CLIENT_LIST_STACKING")});
+    orders_.push_back({now(), asking_.numbers(asking_.root(), "_NET_CLIENT_LIST_STACKING")});
     if (orders_.size() > most) orders_.pop_front();
 }
 

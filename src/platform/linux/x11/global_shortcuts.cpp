@@ -48,12 +48,10 @@ Place place_of(xcb_connection_t* connection, std::string_view key) {
     const xcb_keysym_t symbol = xkb_keysym_to_lower(key_named(key).value_or(Key()).symbol);
     const Reply<xcb_keycode_t> codes(xcb_key_symbols_get_keycode(symbols.get(), symbol));
     if (!codes) return {usual_key(symbol)};
-    const auto gives = [&](xcb_keycode_t code, int level) {
-        return xcb_key_symbols_get_keysym(symbols.get(), code, level) == symbol;
-    };
-    for (const xcb_keycode_t* code = codes.get(); *code; ++code)
-        if (gives(*code, 0)) return {*code};
-    return {*codes, !gives(*codes, 1)};
+    for (const int with_shift : {0, 1})
+        for (const xcb_keycode_t* code = codes.get(); *code; ++code)
+            if (xcb_key_symbols_get_keysym(symbols.get(), *code, with_shift) == symbol) return {*code};
+    return {*codes, true};
 }
 
 struct Grab {

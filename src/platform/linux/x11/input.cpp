@@ -98,7 +98,7 @@ class Meant {
 public:
     Meant(XConnection& x, const Addressee& addressee)
         : x_(x), window_(xcb_window_t(addressee.window)), with_what_opens_(addressee.with_what_opens) {
-        if (with_what_opens_) open_before_ = windows_named_by(x_, "_NET_CLIENT_LIST");
+        if (with_what_opens_) open_before_ = x_.numbers(x_.root(), "_NET_CLIENT_LIST");
     }
 
     bool is_anyone() const { return window_ == XCB_NONE; }
@@ -498,15 +498,14 @@ private:
             std::vector<xcb_keysym_t> missing;
             for (const xcb_keysym_t symbol : symbols)
                 if (!has_key(symbol) && std::ranges::count(missing, symbol) == 0) missing.push_back(symbol);
-            std::size_t added = 0;
-            if (!missing.empty()) change_layout([&] { added = layout_.add(missing); });
-            return added > 0;
+            if (!missing.empty()) change_layout([&] { layout_.add(missing); });
+            return !missing.empty();
         };
         bool changed = add_missing();
         // More different characters than there are keys for them: the keys are used a second time.
         if (!has_key(symbols.front())) {
             TRY(catch_up(time_to_read));
-            take_layout_back();
+            change_layout([&] { layout_.take_back(); });
             changed = add_missing();
         }
         if (!has_key(symbols.front())) return fail("the keyboard layout had no more room");
@@ -520,10 +519,6 @@ private:
         change();
         passage_.reset();
         xcb_flush(x_);
-    }
-
-    void take_layout_back() {
-        change_layout([&] { layout_.take_back(); });
     }
 
     // Returns how many it has typed.
@@ -684,11 +679,12 @@ private:
         while (typed_.wait(lock, stop, [&] { return layout_.extended(); }) && !ending()) {
             const auto read_by_all = last_typed_ + layout_kept;
             typed_.wait_until(lock, stop, read_by_all, ending);
-            if (system_clock().steady_now() >= last_typed_ + layout_kept) take_layout_back();
+            if (system_clock().steady_now() >= last_typed_ + layout_kept)
+                change_layout([&] { layout_.take_back(); });
         }
         if (!layout_.extended()) return;
         system_clock().sleep(time_to_read);
-        take_layout_back();
+        change_layout([&] { layout_.take_back(); });
     }
 
     UserActivity& activity_;

@@ -122,21 +122,19 @@ void TypingLayout::find_strokes() {
     }
 }
 
-std::size_t TypingLayout::add(std::span<const xcb_keysym_t> symbols) {
+void TypingLayout::add(std::span<const xcb_keysym_t> symbols) {
     const std::vector<std::size_t> room = free_keys((symbols.size() + 1) / 2);
     const std::size_t count = std::min(symbols.size(), room.size() * 2);
-    if (count == 0) return 0;
+    if (count == 0) return;
     for (std::size_t i = 0; i < count; i += 2) {
         change(keys_[room[i / 2]], symbols[i], symbols[std::min(i + 1, count - 1)]);
     }
-    if (!write(keys_)) return 0;
-    find_strokes();
-    return count;
+    if (write(keys_)) find_strokes();
 }
 
 void TypingLayout::add_for_shortcuts(xcb_keysym_t symbol) {
     const auto usual = std::ranges::find(keys_, usual_key(symbol), &KeySymbols::code);
-    if (usual == keys_.end()) return void(add({&symbol, 1}));
+    if (usual == keys_.end()) return add({&symbol, 1});
     change(*usual, symbol, xkb_keysym_to_upper(symbol));
     write(keys_);
     find_strokes();

@@ -48,10 +48,9 @@ public:
     xcb_keycode_t key_without_meaning() const;   // 0: every key has one
     void add_for_shortcuts(xcb_keysym_t symbol); // this may change a key that is in use
 
-    // Gives keys to symbols that have none, as many as find room, and returns how many of them have one then.
-    // Programs read the layout when they come to a key, which may be late: what has been added must not
-    // change before they did.
-    std::size_t add(std::span<const xcb_keysym_t> symbols);
+    // Gives keys to symbols that have none, as many as find room. Programs read the layout when they come to
+    // a key, which may be late: what has been added must not change before they did.
+    void add(std::span<const xcb_keysym_t> symbols);
     bool extended() const { return !added_.empty(); }
     void take_back(); // all that was added
 

@@ -73,10 +73,6 @@ std::uint32_t client_of(XConnection& x, xcb_window_t window) {
     return window & ~xcb_get_setup(x)->resource_id_mask;
 }
 
-std::vector<std::uint32_t> windows_named_by(XConnection& x, std::string_view property) {
-    return x.numbers(x.root(), property);
-}
-
 std::vector<xcb_window_t> windows_in(XConnection& x, std::span<const xcb_window_t> frames) {
     // No window manager nests deeper; a program's own subwindows would go on for long.
     constexpr int deepest_level = 3;

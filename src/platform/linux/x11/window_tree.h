@@ -18,9 +18,6 @@ namespace zizo {
 xcb_window_t frame_of(XConnection& x, xcb_window_t window);
 bool lies_in(XConnection& x, xcb_window_t window, xcb_window_t outer); // or is the same
 
-// As the window manager tells them by this property of the root window.
-std::vector<std::uint32_t> windows_named_by(XConnection& x, std::string_view property);
-
 // For each frame the program's window in it; the frame itself when it holds none.
 std::vector<xcb_window_t> windows_in(XConnection& x, std::span<const xcb_window_t> frames);
 
