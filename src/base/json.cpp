@@ -424,31 +424,11 @@ std::size_t next_escape(std::string_view text, std::size_t place) {
 }
 
 void append_escape(std::string& text, char character) {
-    switch (character) {
-    case '"':
-        text += "\\\"";
-        break;
-    case '\\':
-        text += "\\\\";
-        break;
-    case '\n':
-        text += "\\n";
-        break;
-    case '\r':
-        text += "\\r";
-        break;
-    case '\t':
-        text += "\\t";
-        break;
-    case '\b':
-        text += "\\b";
-        break;
-    case '\f':
-        text += "\\f";
-        break;
-    default:
+    constexpr std::string_view with_letter = "\"\\\n\r\t\b\f", letters = "\"\\nrtbf";
+    if (const std::size_t place = with_letter.find(character); place != with_letter.npos)
+        text.append("\\").push_back(letters[place]);
+    else
         fmt::format_to(std::back_inserter(text), "\\u{:04x}", static_cast<int>(character));
-    }
 }
 
 } // namespace

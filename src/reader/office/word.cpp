@@ -421,28 +421,14 @@ std::string_view docx_paragraph_tag(std::string_view style) {
 }
 
 std::string html_escape(std::string_view text) {
+    using Sign = std::pair<char, std::string_view>;
+    constexpr Sign signs[] = {{'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'"', "&quot;"}, {'\'', "&#39;"}};
     std::string escaped;
     escaped.reserve(text.size());
-    for (const char c : text)
-        switch (c) {
-        case '&':
-            escaped += "&amp;";
-            break;
-        case '<':
-            escaped += "&lt;";
-            break;
-        case '>':
-            escaped += "&gt;";
-            break;
-        case '"':
-            escaped += "&quot;";
-            break;
-        case '\'':
-            escaped += "&#39;";
-            break;
-        default:
-            escaped += c;
-        }
+    for (const char c : text) {
+        const auto* sign = std::ranges::find(signs, c, &Sign::first);
+        escaped += sign == std::end(signs) ? std::string_view(&c, 1) : sign->second;
+    }
     return escaped;
 }
 

@@ -11,13 +11,6 @@ namespace {
 
 constexpr std::size_t longest_answer = 32 * 1024 * 1024;
 
-Environment with_settings(const GitSettings& settings, GitPaths paths) {
-    Environment environment = git_variables(settings);
-    environment["LANGUAGE"] = "en"; // its sentences stand among ours
-    environment["GIT_LITERAL_PATHSPECS"] = paths == GitPaths::are_names ? "1" : "0";
-    return environment;
-}
-
 // What no setting can switch off. The files of a submodule would be compared under its own settings.
 std::vector<std::string> safe_options(std::string_view command) {
     if (command == "status") return {"--ignore-submodules=dirty"};
@@ -31,7 +24,9 @@ Result<FinishedProcess> start_and_wait(const std::filesystem::path& folder,
                                        std::vector<std::string> arguments, const GitSettings& settings,
                                        Milliseconds limit, std::stop_token stop, std::string_view input = {},
                                        GitPaths paths = GitPaths::are_names) {
-    const Environment environment = with_settings(settings, paths);
+    Environment environment = git_variables(settings);
+    environment["LANGUAGE"] = "en"; // its sentences stand among ours
+    environment["GIT_LITERAL_PATHSPECS"] = paths == GitPaths::are_names ? "1" : "0";
     arguments.insert(arguments.begin(), "git");
     const ProcessSpec spec{std::move(arguments), folder, environment, login_environment()};
     auto finished = run_process(

@@ -91,18 +91,10 @@ std::span<const std::string_view> words_for(ElementAction wanted) {
                                                   "check",  "toggle", "activate"};
     static constexpr std::string_view expand[] = {
         "expand or contract", "expand", "showmenu", "open", "press", "click"};
-    switch (wanted) {
-    case ElementAction::toggle:
-    case ElementAction::check:
-    case ElementAction::uncheck:
-        return toggle;
-    case ElementAction::select:
-        return select;
-    case ElementAction::expand:
-        return expand;
-    default:
-        return invoke;
-    }
+    if (wanted == ElementAction::invoke) return invoke;
+    if (wanted == ElementAction::select) return select;
+    if (wanted == ElementAction::expand) return expand;
+    return toggle;
 }
 
 // Programs give their actions names of their own. To invoke what none of the words fits is to do the
