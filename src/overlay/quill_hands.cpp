@@ -13,7 +13,7 @@ namespace {
 
 constexpr Milliseconds before_copy = 40ms, between_looks = 10ms, after_paste = 80ms;
 constexpr Milliseconds time_for_copy = 450ms, slowest_program = 5s, answer_when_idle = 50ms,
-                       time_to_put_in = 300ms, a_moment = 200ms;
+                       time_to_put_in = 300ms, time_to_mark = 300ms, a_moment = 200ms;
 constexpr Milliseconds time_to_hear = 400ms;
 constexpr int most_copies = 3, most_corrections = 8;
 
@@ -30,8 +30,7 @@ std::string with_line_feeds(std::string text) {
 QuillHands::QuillHands(const QuillDesktop& desktop, const DesktopWindow& window, UsersKeys* users_keys,
                        std::stop_token stop)
     : QuillDesktop(desktop), window(window), users_keys(users_keys), stop(std::move(stop)),
-      keys(keyboard.text_keys_of(window, this->stop)),
-      is_letter(is_writer(window)) {
+      keys(keyboard.text_keys_of(window, this->stop)), is_letter(is_writer(window)) {
     if (users_keys)
         waiting_ = std::jthread([users_keys](const std::stop_token& done) {
             while (users_keys->have_waited() < longest_wait && system_clock().sleep(a_moment, done))
@@ -83,17 +82,36 @@ Result<CopiedText> QuillHands::last_copy() const {
     return copy ? Result<CopiedText>(described(*copy)) : clipboard_unavailable(copy.error());
 }
 
-Result<std::string> QuillHands::copy_until(const std::function<bool(std::string_view)>& is_wanted,
-                                           Copy copy) const {
-    const auto copied = with_line_feeds(TRY(copy(*this)));
+// Browsers still tell what was marked when nothing is any more, but not to screen readers.
+bool QuillHands::has_selected(std::string_view line) const {
+    const auto is_told = [&] {
+        const auto told = field && !keys.copies_line ? field->has_selection(stop) : std::nullopt;
+        return told.value_or(with_line_feeds(clipboard.selected_in(window.id)) == line);
+    };
+    return comes_to_be(is_told, time_to_mark, between_looks, stop);
+}
+
+// Many editors, those of web pages too, copy the line of the caret where nothing is selected, some without
+// its end.
+Result<std::string> QuillHands::copy_selection() const {
+    auto copied = TRY(copy());
+    const std::string line = with_line_feeds(copied);
+    const bool is_one_line = line.find('\n') >= line.size() - 1 && !line.empty();
+    const bool is_known = keys.is_editor || keys.is_document;
+    if (!is_one_line || (is_known && !line.ends_with('\n'))) return copied;
+    return has_selected(line) ? copied : std::string();
+}
+
+Result<std::string> QuillHands::copy_until(const std::function<bool(std::string_view)>& is_wanted) const {
+    const auto copied = with_line_feeds(TRY(copy_selection()));
     if (is_wanted(copied)) return copied;
     TRY(pause(time_to_hear));
-    return with_line_feeds(TRY(copy(*this)));
+    return with_line_feeds(TRY(copy_selection()));
 }
 
 // A key may pass several characters, as of an emoji, so what is selected is copied and corrected until it
 // fits.
-Result<bool> QuillHands::select_from_caret(std::string_view text, bool leftwards, Copy copy) const {
+Result<bool> QuillHands::select_from_caret(std::string_view text, bool leftwards) const {
     const std::string_view away = leftwards ? "left" : "right", back = leftwards ? "right" : "left";
     const auto begins_with = [&](std::string_view whole, std::string_view part) { // seen from the caret
         return leftwards ? whole.ends_with(part) : whole.starts_with(part);
@@ -111,7 +129,7 @@ Result<bool> QuillHands::select_from_caret(std::string_view text, bool leftwards
             TRY(more > 0 ? extend_selection(away, more) : extend_selection(back, less));
             keys += more - less;
             const auto is_wanted = [&](std::string_view copied) { return copied == text; };
-            const auto before = std::exchange(selected, TRY(copy_until(is_wanted, copy)));
+            const auto before = std::exchange(selected, TRY(copy_until(is_wanted)));
             const bool is_part = begins_with(selected, text) || begins_with(text, selected);
             if (selected != text && without_line_ends(before) == text) { // it ends each copy so
                 selected = text;

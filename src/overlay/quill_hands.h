@@ -39,15 +39,11 @@ struct QuillHands : QuillDesktop {
 
     Result<std::string> copy() const; // empty when there is nothing to copy
     Result<CopiedText> last_copy() const;
-    // With line feeds. Some pages hear a moment later what is selected.
-    using Copy = Result<std::string> (*)(const QuillHands&);
-    Result<std::string> copy_until(
-        const std::function<bool(std::string_view)>& is_wanted,
-        Copy copy = [](const QuillHands& hands) { return hands.copy(); }) const;
+    Result<std::string> copy_selection() const; // empty when nothing is selected
+    // The same with line feeds. Some pages hear a moment later what is selected.
+    Result<std::string> copy_until(const std::function<bool(std::string_view)>& is_wanted) const;
     // False: it isn't there, and the caret is where it was.
-    Result<bool> select_from_caret(
-        std::string_view text, bool leftwards = false,
-        Copy copy = [](const QuillHands& hands) { return hands.copy(); }) const;
+    Result<bool> select_from_caret(std::string_view text, bool leftwards = false) const;
     Result<> paste_over(std::string_view wanted, std::string_view text) const;
     Result<> has_stayed_in_front() const;
 
@@ -61,6 +57,7 @@ struct QuillHands : QuillDesktop {
     std::shared_ptr<FieldText> field; // null: the program tells of none
 
 private:
+    bool has_selected(std::string_view line) const;
     struct Copied {
         bool anything = false; // an empty text too
         std::optional<std::string> text{};

@@ -108,8 +108,8 @@ Result<bool> PageWork::have_things(std::string_view words) const {
         return {};
     }();
     const auto holds = last_copy();
-    TRY(copied);
     TRY(hands.press("left"));
+    TRY(copied);
     return TRY(holds).has_things;
 }
 

@@ -1,6 +1,5 @@
 #include "overlay/quill_selection.h"
 
-#include "base/comes_to_be.h"
 #include "base/text.h"
 #include "desktop/text_keys.h"
 #include "overlay/quill_lines.h"
@@ -11,7 +10,7 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds between_looks = 25ms, after_select = 80ms, time_to_mark = 300ms;
+constexpr Milliseconds after_select = 80ms;
 // Selecting takes a key for each character, and a program some seconds for as many as these.
 constexpr std::size_t most_selected_by_keys = 10'000;
 constexpr std::string_view one_paragraph_each =
@@ -27,34 +26,12 @@ auto keeping_users_copy(Clipboard& clipboard, Work work) -> decltype(work()) {
     return result;
 }
 
-// Browsers still tell what was marked when nothing is any more, but not to screen readers.
-bool is_selected(std::string_view line, const QuillHands& hands) {
-    const auto is_told = [&] {
-        const auto told =
-            hands.field && !hands.keys.copies_line ? hands.field->has_selection(hands.stop) : std::nullopt;
-        return told.value_or(with_line_feeds(hands.clipboard.selected_in(hands.window.id)) == line);
-    };
-    return comes_to_be(is_told, time_to_mark, between_looks, hands.stop);
-}
-
-// Empty when nothing is selected. Many editors, those of web pages too, copy the line of the caret then, some
-// without its end.
-Result<std::string> copy_selection(const QuillHands& hands) {
-    const TextKeys& keys = hands.keys;
-    auto copied = TRY(hands.copy());
-    const std::string line = with_line_feeds(copied);
-    const bool is_one_line = line.find('\n') >= line.size() - 1 && !line.empty();
-    const bool has_end = line.ends_with('\n'), is_known = keys.is_editor || keys.is_document;
-    if (!is_one_line || (is_known && !has_end)) return copied;
-    return is_selected(line, hands) ? copied : std::string();
-}
-
 // It stays selected if it could be copied.
 Result<std::string> copy_from_begin(const QuillHands& hands) {
     const auto select_and_copy = [&]() -> Result<std::string> {
         TRY(hands.press("shift+" + std::string(hands.keys.to_begin)));
         TRY(hands.pause(after_select));
-        return copy_selection(hands);
+        return hands.copy_selection();
     };
     auto copied = select_and_copy();
     if (!copied) hands.let_go();
@@ -124,14 +101,14 @@ Result<bool> select_whole_field(std::string_view wanted, const QuillHands& hands
 // The user may have clicked meanwhile, and GTK drops its selection as soon as a word is selected in any other
 // program, Quill included.
 Result<bool> select_again(std::string_view wanted, const QuillHands& hands) {
-    const auto selected = with_line_feeds(TRY(copy_selection(hands)));
+    const auto selected = with_line_feeds(TRY(hands.copy_selection()));
     if (selected == wanted) return true;
     if (!selected.empty() || count_characters(wanted) > most_selected_by_keys) return false;
     // Still selected, perhaps, though something else is marked by now: then this goes to where it begins.
     if (with_line_feeds(hands.clipboard.text().value_or("")) == wanted) TRY(hands.press("left"));
     // A dropped selection leaves the caret at one of its ends.
     for (const bool leftwards : {true, false})
-        if (TRY(hands.select_from_caret(wanted, leftwards, copy_selection))) return true;
+        if (TRY(hands.select_from_caret(wanted, leftwards))) return true;
     return false;
 }
 
@@ -144,7 +121,7 @@ Result<> leave_out_last_break(std::string& wanted, std::string_view& text, const
     const auto copy_after = [&](std::string_view arrow) -> Result<std::string> {
         TRY(hands.extend_selection(arrow, 1));
         TRY(hands.pause(after_select));
-        return with_line_feeds(TRY(copy_selection(hands)));
+        return with_line_feeds(TRY(hands.copy_selection()));
     };
     const std::string shorter = TRY(copy_after("left"));
     if (shorter == line && shorter != wanted) {
@@ -227,7 +204,7 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
         const auto caret = UsersCaret::told_in(hands);
         std::string selected;
         if (!caret && (!keys.copies_line || !hands.clipboard.selected_in(window.id).empty()))
-            selected = TRY(copy_selection(hands));
+            selected = TRY(hands.copy_selection());
         if (selected.empty()) return take_whole_field(caret, hands);
         return with_what_it_holds(std::move(selected), false, hands);
     });
