@@ -112,33 +112,8 @@ Result<bool> select_again(std::string_view wanted, const QuillHands& hands) {
     return false;
 }
 
-// A triple click in a page selects up to where the next paragraph begins. What is pasted over that runs into
-// the next one there, or lands behind it.
-Result<> leave_out_last_break(std::string& wanted, std::string_view& text, const QuillHands& hands) {
-    const std::string_view line = without_line_ends(wanted), mended = without_line_ends(text);
-    if (mended.empty() || line.empty() || !wanted.contains('\n') || !hands.clipboard.form("text/html"))
-        return {};
-    const auto copy_after = [&](std::string_view arrow) -> Result<std::string> {
-        TRY(hands.extend_selection(arrow, 1));
-        TRY(hands.pause(after_select));
-        return with_line_feeds(TRY(hands.copy_selection()));
-    };
-    const std::string shorter = TRY(copy_after("left"));
-    if (shorter == line && shorter != wanted) {
-        wanted.resize(line.size());
-        text = mended;
-        return {};
-    }
-    const bool is_back = TRY(copy_after("right")) == wanted;
-    if (is_back && shorter != wanted) return {};
-    // It begins where the text does, and was made from its end.
-    if (!is_back && shorter == wanted && TRY(copy_after("left")) == wanted) return {};
-    // Marked blocks, which no arrow changes. A paste would come beside them.
-    return fail("Your app can't replace these paragraphs together - select one paragraph at a time.");
-}
-
 Result<> replace_in(const QuillHands& hands, const TakenText& taken, std::string_view text) {
-    std::string wanted = with_line_feeds(taken.text);
+    const std::string wanted = with_line_feeds(taken.text);
     const auto parts = mended_lines(wanted, text);
     const auto has_lines = [&](std::string_view MendedPart::*side) {
         return std::ranges::any_of(
@@ -147,21 +122,16 @@ Result<> replace_in(const QuillHands& hands, const TakenText& taken, std::string
     // What a page has of them can be selected together only with all that is in them.
     const bool is_together = !taken.is_in_page || has_lines(&MendedPart::old);
     if (taken.has_more && is_together) return would_be_lost();
-    // A page may have an editor for code, or tell nothing of whether it takes keys for text.
-    const bool is_by_lines =
-        taken.is_in_page && !(hands.keys.completes && (is_together || has_lines(&MendedPart::mended)));
-    const bool selected = TRY(keeping_users_copy(hands.clipboard, [&]() -> Result<bool> {
-        if (taken.whole_field) return select_whole_field(wanted, hands);
-        const bool is_selected = TRY(select_again(wanted, hands));
-        if (is_selected && (is_together || has_lines(&MendedPart::mended)))
-            TRY(leave_out_last_break(wanted, text, hands));
-        return is_selected;
+    const bool selected = TRY(keeping_users_copy(hands.clipboard, [&] {
+        return taken.whole_field ? select_whole_field(wanted, hands) : select_again(wanted, hands);
     }));
     if (!selected)
         return fail("The original text is no longer selected in your app - select it there and try again.");
     TRY(hands.has_stayed_in_front());
-    if (is_by_lines && (taken.is_formatted || wanted.contains('\n') || text.contains('\n')))
-        return replace_lines(hands, taken, parts);
+    // A page may have an editor for code, or tell nothing of whether it takes keys for text.
+    const bool is_code = hands.keys.completes && (is_together || has_lines(&MendedPart::mended)),
+               has_parts = taken.is_formatted || wanted.contains('\n') || text.contains('\n');
+    if (taken.is_in_page && has_parts && !is_code) return replace_lines(hands, taken, parts);
     if (taken.outlasts_paste) TRY(hands.press("delete"));
     const bool is_whole_letter = taken.whole_field && hands.is_letter;
     return is_whole_letter ? taken.caret.paste_around(hands, text) : hands.paste_over(wanted, text);
