@@ -108,6 +108,7 @@ TEST_F(TypingIntoAForm, comes_before_what_the_user_types_while_his_keys_are_held
             }
         });
         for (int word = 0; word < 20; ++word) {
+            if (held) held->wait_anew(); // on a slow machine it takes longer than they are held
             ASSERT_TRUE(input->press(std::array{*key_named("shift"), *key_named("o")}, form.window()));
             ASSERT_TRUE(input->type_text("ne ", {}, form.window()));
         }

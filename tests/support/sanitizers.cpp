@@ -12,3 +12,6 @@ extern "C" const char* __tsan_default_suppressions() {
            "called_from_lib:libpulsecommon\n"
            "race:tzset_internal\n";
 }
+
+// With LOCPATH set, glibc's newlocale() forgets the path that it has made of it.
+extern "C" const char* __lsan_default_suppressions() { return "leak:argz_add_sep\n"; }
