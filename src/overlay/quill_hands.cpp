@@ -13,7 +13,7 @@ namespace {
 
 constexpr Milliseconds before_copy = 40ms, between_looks = 10ms, after_paste = 80ms;
 constexpr Milliseconds time_for_copy = 450ms, slowest_program = 5s, answer_when_idle = 50ms,
-                       time_to_put_in = 300ms, time_to_mark = 300ms, a_moment = 200ms;
+                       time_to_put_in = 300ms, time_to_mark = 1s, a_moment = 200ms;
 constexpr Milliseconds time_to_hear = 400ms;
 constexpr int most_copies = 3, most_corrections = 8;
 

@@ -27,11 +27,12 @@ auto keeping_users_copy(Clipboard& clipboard, Work work) -> decltype(work()) {
 }
 
 // It stays selected if it could be copied.
-Result<std::string> copy_from_begin(const QuillHands& hands) {
+Result<std::string> copy_from_begin(const QuillHands& hands,
+                                    Result<std::string> (QuillHands::*copy)() const) {
     const auto select_and_copy = [&]() -> Result<std::string> {
         TRY(hands.press("shift+" + std::string(hands.keys.to_begin)));
         TRY(hands.pause(after_select));
-        return hands.copy_selection();
+        return (hands.*copy)();
     };
     auto copied = select_and_copy();
     if (!copied) hands.let_go();
@@ -40,7 +41,7 @@ Result<std::string> copy_from_begin(const QuillHands& hands) {
 
 Result<std::string> copy_all(const QuillHands& hands) {
     TRY(hands.press(hands.keys.to_end));
-    return copy_from_begin(hands);
+    return copy_from_begin(hands, &QuillHands::copy); // only in an empty text nothing is selected then
 }
 
 Result<UsersCaret> copy_up_to_caret(const QuillHands& hands) {
@@ -49,7 +50,7 @@ Result<UsersCaret> copy_up_to_caret(const QuillHands& hands) {
     UsersCaret caret;
     if (const auto told = hands.is_letter ? hands.keyboard.text_in(hands.window, hands.stop) : nullptr)
         caret.letter = told->caret(hands.stop).place;
-    const std::string before = with_line_feeds(TRY(copy_from_begin(hands)));
+    const std::string before = with_line_feeds(TRY(copy_from_begin(hands, &QuillHands::copy_selection)));
     if (copies_line && hands.clipboard.selected_in(hands.window.id) == marked_before) return UsersCaret();
     caret.place = count_characters(before);
     if (hands.is_letter)
@@ -92,8 +93,9 @@ Result<TakenText> take_whole_field(std::optional<UsersCaret> caret, const QuillH
 }
 
 Result<bool> select_whole_field(std::string_view wanted, const QuillHands& hands) {
+    const auto is_wanted = [&](std::string_view copied) { return copied == wanted; };
     const auto all = with_line_feeds(TRY(copy_all(hands)));
-    if (all == wanted) return true;
+    if (is_wanted(all) || is_wanted(TRY(hands.copy_until(is_wanted)))) return true;
     if (!all.empty()) hands.let_go();
     return false;
 }
