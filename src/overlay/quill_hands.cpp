@@ -140,7 +140,11 @@ Result<bool> QuillHands::select_from_caret(std::string_view text, bool leftwards
         }
         return selected == text;
     }();
-    if (!fits || (!*fits && !selected.empty())) TRY(press(back));
+    // A busy page copies nothing of what it has selected.
+    const auto has_selected = [&] {
+        return !fits || !selected.empty() || (field && field->has_selection(stop) == true);
+    };
+    if (!fits.value_or(false) && has_selected()) (void)press(back);
     return fits;
 }
 

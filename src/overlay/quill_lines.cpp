@@ -9,7 +9,7 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds slowest_program = 5s, time_to_tell = 300ms, between_looks = 10ms;
+constexpr Milliseconds slowest_program = 5s, slowest_page = 1s, time_to_tell = 300ms, between_looks = 10ms;
 
 std::unexpected<Failure> not_all_replaced() {
     return fail("Not every paragraph could be replaced in your app, and the rest is as it was - select one "
@@ -19,6 +19,8 @@ std::unexpected<Failure> not_all_replaced() {
 std::string_view without_indent(std::string_view line) {
     return line.substr(std::min(line.find_first_not_of(' '), line.size()));
 }
+
+std::string with_plain_blanks(std::string_view line) { return replace_all(std::string(line), "\u00A0", " "); }
 
 // What both ways to a line need.
 struct PageWork {
@@ -135,7 +137,7 @@ public:
         return std::nullopt;
     }
 
-    void go_on() { ++breaks_; }
+    void go_on(const MendedPart&) { ++breaks_; }
 
 private:
     const QuillHands& hands_;
@@ -153,6 +155,7 @@ public:
         const auto next_after = [&](auto line) {
             return std::ranges::find_if(line, lines.end(), &FieldText::Line::has_selected_text);
         };
+        count_ = lines.size();
         const auto first = next_after(lines.begin());
         auto told = first;
         for (const MendedPart& part : parts) {
@@ -165,8 +168,9 @@ public:
                 if (letter == std::string::npos)
                     letter = place_in(*told, line = without_indent(line), told->from);
                 if (letter == std::string::npos) return false;
-                if (places_.back().line.empty())
-                    places_.back() = {line, std::size_t(lines.end() - told), letter};
+                const auto from_end = std::size_t(lines.end() - told);
+                if (places_.back().line.empty()) places_.back() = {line, from_end, letter};
+                places_.back().last_from_end = from_end;
                 told = next_after(told + 1);
             }
         }
@@ -190,7 +194,24 @@ public:
         return TRY(hands_.select_from_caret(text)) ? std::optional(text) : std::nullopt;
     }
 
-    void go_on() { ++next_; }
+    // What was put in may come later than the next selection, and would replace that.
+    void go_on(const MendedPart& part) {
+        const auto& [text, from_end, letter, last_from_end] = places_[next_];
+        const std::string last = with_plain_blanks(part.mended.substr(part.mended.rfind('\n') + 1));
+        const auto more_lines = std::size_t(std::ranges::count(part.mended, '\n'));
+        const std::size_t count = count_ + more_lines - (from_end - last_from_end);
+        const auto is_told = [&] {
+            const auto lines = hands_.field->lines(hands_.stop);
+            count_ = lines.size();
+            if (count_ != count) return false;
+            const FieldText::Line& line = lines[count - last_from_end];
+            return line.text.ends_with(last) &&
+                   (more_lines > 0 || line.letters.size() == letter + count_characters(last));
+        };
+        if (have_to_find(part) && next_ + 1 < places_.size())
+            comes_to_be(is_told, slowest_page, between_looks, hands_.stop);
+        ++next_;
+    }
 
     // Behind the last one.
     Result<> leave() {
@@ -203,17 +224,17 @@ private:
     struct Place {
         std::string_view line{}; // the first of a part that has text, as it is there
         std::size_t from_end = 0, letter = 0;
+        std::size_t last_from_end = 0; // the last of them
     };
 
     static std::size_t place_in(const FieldText::Line& told, std::string_view line, std::size_t from) {
-        return to_characters(told.text).find(to_characters(replace_all(std::string(line), "\u00A0", " ")),
-                                             from);
+        return to_characters(told.text).find(to_characters(with_plain_blanks(line)), from);
     }
 
     // What is selected up to another paragraph in the same element takes the line end along, so the last
     // letter comes by key.
     Result<> select(std::size_t from, std::size_t to) {
-        const auto& [text, from_end, letter] = places_[next_];
+        const auto& [text, from_end, letter, last_from_end] = places_[next_];
         bool is_last_by_key = false;
         const auto select = [&] {
             const auto lines = hands_.field->lines(hands_.stop);
@@ -224,9 +245,9 @@ private:
             const std::size_t end = letter + to - is_last_by_key;
             return hands_.field->select(line, std::min(letter + from, end), end, hands_.stop);
         };
-        hands_.input.wait_until_keys_are_read(slowest_program,
-                                              hands_.stop); // it may change its selection for one
-        // It may also make its paragraphs anew, and tells a moment later what has become of them.
+        // A page may change its selection for a key. It may also make its paragraphs anew, and tells a moment
+        // later what has become of them.
+        hands_.input.wait_until_keys_are_read(slowest_program, hands_.stop);
         if (!comes_to_be(select, time_to_tell, between_looks, hands_.stop)) return not_all_replaced();
         if (!is_last_by_key) return {};
         return from < to ? hands_.extend_selection("right", 1) : hands_.press("right");
@@ -234,7 +255,7 @@ private:
 
     const QuillHands& hands_;
     std::vector<Place> places_; // of each part
-    std::size_t next_ = 0;
+    std::size_t next_ = 0, count_ = 0;
 };
 
 // The next line.
@@ -252,12 +273,15 @@ Result<> mend(Lines& lines, PageWork& work, const MendedPart& part) {
 
 template<class Lines>
 Result<> mend_each(Lines& lines, PageWork& work, std::span<const MendedPart> parts) {
-    for (; std::ranges::any_of(parts, &MendedPart::differs); parts = parts.subspan(1), lines.go_on()) {
-        if (!lines.have_to_find(parts.front())) continue;
-        TRY(work.goes_undisturbed());
+    for (; std::ranges::any_of(parts, &MendedPart::differs); parts = parts.subspan(1)) {
         // It stays selected from its copy to its paste.
-        const auto users_keys = work.hands.input.hold_users_keys();
-        TRY(mend(lines, work, parts.front()));
+        std::shared_ptr<UsersKeys> users_keys;
+        if (lines.have_to_find(parts.front())) {
+            TRY(work.goes_undisturbed());
+            users_keys = work.hands.input.hold_users_keys();
+            TRY(mend(lines, work, parts.front()));
+        }
+        lines.go_on(parts.front());
     }
     return {};
 }

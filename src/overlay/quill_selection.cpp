@@ -94,10 +94,12 @@ Result<TakenText> take_whole_field(std::optional<UsersCaret> caret, const QuillH
 
 Result<bool> select_whole_field(std::string_view wanted, const QuillHands& hands) {
     const auto is_wanted = [&](std::string_view copied) { return copied == wanted; };
-    const auto all = with_line_feeds(TRY(copy_all(hands)));
-    if (is_wanted(all) || is_wanted(TRY(hands.copy_until(is_wanted)))) return true;
-    if (!all.empty()) hands.let_go();
-    return false;
+    const auto selected = [&]() -> Result<bool> {
+        return is_wanted(with_line_feeds(TRY(copy_all(hands)))) ||
+               is_wanted(TRY(hands.copy_until(is_wanted)));
+    }();
+    if (!selected.value_or(false)) hands.let_go();
+    return selected;
 }
 
 // The user may have clicked meanwhile, and GTK drops its selection as soon as a word is selected in any other
