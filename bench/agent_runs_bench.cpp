@@ -28,6 +28,7 @@ public:
     ManyRuns() {
         backend.keeps_requests = false;
         backend.on("POST /api/agent/step", next_step);
+        backend.on("POST /api/agent/log", R"({"conversationId":"c1"})");
         sign_in(page_);
     }
 

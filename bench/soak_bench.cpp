@@ -28,6 +28,7 @@ public:
     BusyDay() {
         backend.keeps_requests = false;
         backend.on("POST /api/agent/step", next_step);
+        backend.on("POST /api/agent/log", R"({"conversationId":"c1"})");
         backend.on("POST /api/chat", R"({"success":true,"text":"A **letter**."})");
         backend.on("POST /api/meeting/transcribe", transcribe_tones);
         sign_in(main_);

@@ -54,6 +54,7 @@ void Origins::arrived(Arrival arrival) {
 }
 
 void Origins::arrived_as(Arrival arrival, const std::filesystem::path& file) {
+    if (arrival.source.empty() && !of(file)) return; // it is known as the task's own
     const auto times = times_of(file);
     if (!times) return;
     arrival.begin = arrival.end = times->born;

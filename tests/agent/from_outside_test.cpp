@@ -348,6 +348,8 @@ TEST_F(FromOutside, WhatTheBrowserSavesIsAStrangers) {
     call("write_file", {{"path", agent.home / "Downloads/own.sh"}, {"content", "touch ran\n"}});
     EXPECT_EQ(asked_by([&] { run("bash ~/Downloads/own.sh"); }), 0u);
     EXPECT_TRUE(has_run());
+    for (int day = 0; day < 500; ++day) // long work doesn't make that forgotten
+        call("write_file", {{"path", folder / "diary.txt"}, {"content", std::to_string(day)}});
     put(agent.home / "Downloads/setup.sh", "#!/bin/sh\nrm ran\n");
     EXPECT_EQ(asked_by([&] { run("bash ~/Downloads/setup.sh"); }), 1u);
     EXPECT_TRUE(has_run()) << "he has not allowed it";

@@ -105,9 +105,8 @@ LookAgain watch_arrivals(const ToolCallContext& context, const ToolCall& call) {
                              .names = {*downloads / ""}});
         if (arrival && !is_secret(arrival->source)) origins.note_read(arrival->source);
         if (!call.tool->rewrites.empty() || !call.tool->changes.empty()) {
-            if (arrival || origins.are_known())
-                for (const std::string& path : call.paths())
-                    origins.arrived_as(arrival.value_or(own), resolve_agent_path(path));
+            for (const std::string& path : call.paths())
+                origins.arrived_as(arrival.value_or(own), resolve_agent_path(path));
             return;
         }
         const bool leaves_files = runs_commands(call) ? does_more_than_look(call)
