@@ -9,7 +9,7 @@ namespace zizo {
 
 namespace {
 
-constexpr std::size_t most = 10'000, most_readers = 200; // the program runs for weeks
+constexpr std::size_t most_tasks = 200; // the program runs for weeks
 
 std::string key(const std::string& task, const fs::path& path) {
     return task + '\0' + real_path(path).string();
@@ -37,7 +37,7 @@ bool KnownFiles::is_as_known(const fs::path& file, const Known& known) {
 
 void KnownFiles::saw(const Reader& reader, const SeenText& seen) {
     const std::lock_guard held(lock_);
-    if (seen_.size() >= most_readers && !seen_.contains(reader)) seen_.clear();
+    if (seen_.size() >= most_tasks && !seen_.contains(reader)) seen_.clear();
     Files& files = seen_[reader];
     if (files.size() >= most) files.clear();
     Known& known = files[real_path(seen.file)];
@@ -81,25 +81,27 @@ void KnownFiles::go_on_from(const std::string& earlier_task, const std::string& 
 }
 
 void KnownFiles::made(const std::string& task, const fs::path& path) {
-    const FileIdentity now = identity_of(path, LastLink::stays);
     const std::lock_guard held(lock_);
-    if (made_.size() >= most) made_.clear();
-    made_.insert_or_assign(key(task, path), now);
+    if (made_.size() >= most_tasks && !made_.contains(task)) made_.clear();
+    auto& files = made_[task];
+    if (files.size() >= most) files.clear();
+    files[real_path(path)] = identity_of(path, LastLink::stays);
 }
 
 bool KnownFiles::has_made(const std::string& task, const fs::path& path) const {
     const std::lock_guard held(lock_);
-    const auto made = made_.find(key(task, path));
-    return made != made_.end() && is_as_made(path, made->second);
+    const auto files = made_.find(task);
+    if (files == made_.end()) return false;
+    const auto made = files->second.find(real_path(path));
+    return made != files->second.end() && is_as_made(path, made->second);
 }
 
 std::vector<fs::path> KnownFiles::all_made(const std::string& task) const {
-    const std::string begin = task + '\0';
     std::vector<fs::path> found;
     const std::lock_guard held(lock_);
-    for (auto made = made_.lower_bound(begin); made != made_.end() && made->first.starts_with(begin); ++made)
-        if (const fs::path path = made->first.substr(begin.size()); is_as_made(path, made->second))
-            found.push_back(path);
+    if (const auto files = made_.find(task); files != made_.end())
+        for (const auto& [path, made] : files->second)
+            if (is_as_made(path, made)) found.push_back(path);
     return found;
 }
 

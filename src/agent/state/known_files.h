@@ -17,6 +17,8 @@ namespace zizo {
 // away what he never saw.
 class KnownFiles {
 public:
+    static constexpr std::size_t most = 10'000; // files of a task
+
     // To each other, the helpers of a task are strangers, and so they are to the task itself.
     struct Reader {
         std::string task, helper{};
@@ -56,9 +58,9 @@ private:
 
     mutable std::mutex lock_;
     std::map<Reader, Files> seen_;
-    std::map<std::string, FileIdentity> made_; // by task and path
-    std::set<std::string> warned_of_;          // likewise
-    std::map<fs::path, FileIdentity> marks_;   // of documents that were changed
+    std::map<std::string, std::map<fs::path, FileIdentity>> made_; // by task
+    std::set<std::string> warned_of_;                              // by task and path
+    std::map<fs::path, FileIdentity> marks_;                       // of documents that were changed
 };
 
 } // namespace zizo

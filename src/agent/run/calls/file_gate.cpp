@@ -370,7 +370,7 @@ void FileGate::learn_from(const FileChanges& changes) const {
     for (const FileChange& change : changes.files)
         if (change.was_written_by_others) made.erase(change.place());
     for (const std::string& path : made) {
-        known.made(task_, path);
+        if (made.size() <= KnownFiles::most) known.made(task_, path);
         if (made.size() <= most_learned && !is_folder(path)) known.saw_all(reader_, path);
     }
     // A clone, and each branch that is checked out in it, is the task's own, too.

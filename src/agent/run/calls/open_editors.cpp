@@ -79,7 +79,8 @@ std::optional<std::string> note_of_unsaved_changes(const ToolCall& call, const F
     };
     std::set<fs::path> files(other_names(call).paths.begin(), other_names(call).paths.end());
     for (const FileChange& change : changes.files) {
-        if (change.copy.empty() || change.was_written_by_others) continue;
+        if (change.copy.empty() || change.was_written_by_others || !is_there(mark_of(change.place())))
+            continue;
         known.changed_while_open(mark_of(change.place()));
         files.insert(change.place());
     }
