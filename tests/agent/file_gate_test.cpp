@@ -581,6 +581,7 @@ TEST_F(FilesOfTheUser, AreNotMeantWhereATaskDeletesWhatItHasMade) {
         for (const char* made : {"mkdir THERE && touch THERE/a", "cp -r shop/*.c THERE", "cp -r shop THERE",
                                  "mkdir THERE && cp /bin/true THERE/program && mkdir THERE/none",
                                  "git clone -q shop THERE", "mkdir THERE && cd THERE && git init -q",
+                                 "mkdir THERE && touch THERE/a.1 && ln -s a.1 THERE/a.so",
                                  "mkdir THERE && echo a > THERE/a; mv THERE THERE-now; mv THERE-now THERE"}) {
             EXPECT_FALSE(asks(replace_all(made, "THERE", place))) << made;
             EXPECT_FALSE(asks("rm -rf " + place)) << made;

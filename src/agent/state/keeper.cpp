@@ -413,9 +413,8 @@ Result<> Keeper::keep(const ChangedPath& changed) {
     const bool is_sure = changed.how != ChangedPath::How::may_change;
     std::uint64_t& bytes_left = is_sure ? bytes_left_ : bytes_left_on_suspicion_;
     // What is written to a link comes to lie where that points.
-    const fs::path path = changed.how == ChangedPath::How::deleted
-                              ? real_path(changed.path.parent_path()) / changed.path.filename()
-                              : real_path(changed.path);
+    const bool is_deleted = changed.how == ChangedPath::How::deleted;
+    const fs::path path = is_deleted ? real_place(changed.path) : real_path(changed.path);
     const auto present = look_at(path);
     if ((present && S_ISDIR(present->stx_mode)) || path_within_dir(path, agent_scratch_dir())) return {};
     named_[path] = present.has_value();

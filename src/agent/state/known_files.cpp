@@ -85,14 +85,14 @@ void KnownFiles::made(const std::string& task, const fs::path& path) {
     if (made_.size() >= most_tasks && !made_.contains(task)) made_.clear();
     auto& files = made_[task];
     if (files.size() >= most) files.clear();
-    files[real_path(path)] = identity_of(path, LastLink::stays);
+    files[real_place(path)] = identity_of(path, LastLink::stays);
 }
 
 bool KnownFiles::has_made(const std::string& task, const fs::path& path) const {
     const std::lock_guard held(lock_);
     const auto files = made_.find(task);
     if (files == made_.end()) return false;
-    const auto made = files->second.find(real_path(path));
+    const auto made = files->second.find(real_place(path));
     return made != files->second.end() && is_as_made(path, made->second);
 }
 

@@ -243,6 +243,11 @@ fs::path real_path(const fs::path& path) {
     return followed("/", fs::absolute(path, unknown), links_left);
 }
 
+fs::path real_place(const fs::path& path) {
+    if (!path.has_filename()) return real_path(path);
+    return real_path(path.parent_path()) / path.filename();
+}
+
 bool path_within_dir(const fs::path& path, const fs::path& folder) {
     const fs::path way = real_path(path).lexically_relative(real_path(folder));
     return !way.empty() && *way.begin() != "..";

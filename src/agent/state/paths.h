@@ -25,6 +25,8 @@ void remove_old_files(const std::filesystem::path& folder, std::chrono::hours ke
 // Where a path leads, with ".." and links followed as the system does it. Also where nothing lies yet: a file
 // that is written through a loose link, or through folders that are made on the way, ends up there.
 std::filesystem::path real_path(const std::filesystem::path& path);
+// Where the path's own name stands, also that of a link.
+std::filesystem::path real_place(const std::filesystem::path& path);
 
 // Whether the path leads into the folder (or to it), with ".." and links followed.
 bool path_within_dir(const std::filesystem::path& path, const std::filesystem::path& folder);
