@@ -116,7 +116,7 @@ int renameat2(int folder, const char* from, int new_folder, const char* to, unsi
     const File file(folder, from, stay), other(new_folder, to, stay);
     const bool replaces = !(flags & RENAME_NOREPLACE);
     // Nobody may have seen that two files get one name.
-    if (replaces) other.note(Deed::removes, keeper::keeper().works_for, File::Room::on_disk);
+    if (replaces) other.note(Deed::removes);
     const int failed = NEXT(renameat2)(folder, from, new_folder, to, flags);
     if (failed == 0)
         File(new_folder, to, stay).note(Deed::renames, file);

@@ -203,13 +203,13 @@ bool File::is_ours() const {
     return keeper().folder && path_[0] && is_file && !belongs_to_programs(path_);
 }
 
-bool File::note(Deed::Kind kind, Deed::For whom, Room room) const {
+bool File::note(Deed::Kind kind, Deed::For whom) const {
     const bool may_lose = kind == Deed::writes || kind == Deed::removes;
     if ((whom == Deed::the_user && !may_lose) || !is_ours() || (may_lose && is_in_trash(path_)) ||
         (kind == Deed::removes && is_folder() && zizo::is_made_anew(std::strrchr(path_, '/') + 1)))
         return false;
     const SameError same;
-    const bool is_kept = may_lose && keep(kind, room);
+    const bool is_kept = may_lose && keep(kind);
     return (is_kept || whom != Deed::the_user) && append(kind, whom, "");
 }
 
@@ -266,11 +266,11 @@ void File::need_no_copy() const {
     syscall(SYS_symlinkat, needs_no_copy, AT_FDCWD, place);
 }
 
-bool File::keep(Deed::Kind kind, Room room) const {
+bool File::keep(Deed::Kind kind) const {
     if (is_folder()) return false;
     std::int64_t& left = keeper().room();
     const bool can_be_copied = size() <= left;
-    if (!can_be_copied && (room == Room::for_copies || !has_free_tenth())) return false;
+    if (!can_be_copied && (kind != Deed::removes || !has_free_tenth())) return false;
     Place place;
     name_place(place);
     char target[longest_path] = "";

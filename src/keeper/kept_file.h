@@ -84,8 +84,7 @@ public:
 
     // Before it may be lost, which keeps what it was, and after all else. On suspicion only where there is
     // one more copy.
-    enum class Room { for_copies, on_disk }; // that may be used for it
-    bool note(Deed::Kind kind, Deed::For whom = keeper().works_for, Room room = Room::for_copies) const;
+    bool note(Deed::Kind kind, Deed::For whom = keeper().works_for) const;
     void note(Deed::Kind kind, const File& origin) const; // from where it has its name
     static void note_end_of_writing(int descriptor, bool is_new);
     static void tell_of_last_file(); // which this thread has made
@@ -100,7 +99,7 @@ private:
     bool append(Deed::Kind kind, Deed::For whom, const char* origin) const;
     void name_place(Place& place) const; // of its copy
     void need_no_copy() const;
-    bool keep(Deed::Kind kind, Room room) const;
+    bool keep(Deed::Kind kind) const;
     bool copy_to(const char* place) const;
 
     struct statx status_ {};

@@ -211,7 +211,8 @@ TEST_F(FilesOfTheUser, ComeBackWithWhateverAnotherCallHasChanged) {
           "mkdir x; mv in x/; mv x/in y; mv x y/; mv y in", "mv in out; mkdir in; mv out/c.txt in/c.txt",
           "rm -r in; mkdir in", "mv in out; mkdir in; sort b.txt > in/new",
           "ln -s \"$PWD/in\" x; mv x/c.txt x/d.txt; mv a.txt x/", "cd in && rm c.txt && cd .. && rmdir in",
-          "sort b.txt > x; mv x a.txt",
+          "sort b.txt > x; mv x a.txt", "rm a.txt && mkdir a.txt && touch a.txt/today",
+          "rm a.txt; cp -r in a.txt", "mv a.txt x && mkdir a.txt && mv x a.txt/first",
           // Its first command does nothing.
           "mv -n a.txt b.txt; python3 -c 'open(\"b.\" + \"txt\", \"a\").write(\"z\")'",
           "python3 -c 'import shutil; shutil.rmtree(\"in\")'",
@@ -242,10 +243,12 @@ TEST_F(FilesOfTheUser, ComeBackWhateverTheyAreAndWhereverTheyLie) {
     const std::string tool("\177ELF\0tool", 9), book(2 << 20, 'b');
     const fs::path image = folder / "image";
     const auto mode = [&](const char* name) { return int(fs::status(folder / name).permissions()); };
-    for (const char* line : {"rm tool", "rm .notes/book", "printf x >> .notes/book", "rm chromium/user.js",
-                             "sed -i s/a/b/ chromium/user.js", "echo b > chromium/user.js", "chmod 600 tool",
-                             "chmod -R 777 .notes", "chmod 600 tool && printf x >> tool",
-                             "printf x | dd of=image conv=notrunc status=none"}) {
+    for (const char* line :
+         {"rm tool", "rm .notes/book", "printf x >> .notes/book", "rm chromium/user.js",
+          "sed -i s/a/b/ chromium/user.js", "echo b > chromium/user.js", "chmod 600 tool",
+          "chmod -R 777 .notes", "chmod 600 tool && printf x >> tool",
+          "printf x | dd of=image conv=notrunc status=none", "printf '\\177ELF\\0new' > new; mv new tool",
+          "python3 -c 'for n in [\"chromium/us\" + \"er.js\"]: open(n, \"w\")'"}) {
         put("tool", tool);
         put(".notes/book", book);
         put("chromium/user.js", "a");
@@ -269,6 +272,24 @@ TEST_F(FilesOfTheUser, ComeBackWhateverTheyAreAndWhereverTheyLie) {
     run("rm one; rm two");
     undo();
     EXPECT_EQ(content("one") + content("two"), "samesame");
+}
+
+TEST_F(FilesOfTheUser, AreNeverTakenForWhatALineHasLeftOfThem) {
+    const auto put_film = [&] {
+        put("film", "");
+        fs::resize_file(folder / "film", 3ull << 30); // takes no room itself, and has none to be copied
+    };
+    put_film();
+    run("ls f* | xargs rm");
+    EXPECT_FALSE(is_there(folder / "film"));
+    undo();
+    EXPECT_EQ(fs::file_size(folder / "film"), 3ull << 30);
+    put_film();
+    EXPECT_THAT(run("python3 -c 'open(\"fi\" + \"lm\", \"w\").close(); open(\"film\", \"a\").write(\"b\")'")
+                    .data.value("undo_warning", ""),
+                HasSubstr("no room to keep a copy"));
+    EXPECT_EQ(undo().data.value("undone", false), false);
+    EXPECT_EQ(content("film"), "b");
 }
 
 // As a script does that calls photos by their dates.

@@ -392,6 +392,7 @@ TEST_F(AJob, ThatHasChangedNothingHasAnswered) {
         {"sh -c 'echo react 17 18; exit 1'", "Which packages are out of date?", "Nur react.", false},
         {"cat gone.txt", "Was steht darin?", "Es ist nicht da.", false},
         {"mkdir -p /tmp/a-b && cp gone.txt /tmp/a-b/c.txt", "Was steht darin?", "Nichts.", false},
+        {"tar xf list.txt", "Entpacke das", "Es ist entpackt.", true},
         {"cp list.txt gone/list.txt", "Kopiere die Liste", "Sie ist kopiert.", true},
         {"sh -c 'exit 3'", "Send it to Tom", "Es ging nicht.", false},
         {"mkdir Taxes", "Leg einen Ordner an", "Den gibt es schon.", false},

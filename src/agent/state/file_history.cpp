@@ -22,7 +22,7 @@ namespace zizo {
 
 namespace {
 
-constexpr std::uint64_t mebibyte = 1024 * 1024, most_kept = 2048 * mebibyte;
+constexpr std::uint64_t mebibyte = 1024 * 1024, most_of_a_call = 2048 * mebibyte;
 constexpr auto kept_for = std::chrono::days(3), kept_for_the_user = std::chrono::days(30);
 
 using Kept = FileHistory::Kept;
@@ -86,8 +86,8 @@ std::uint64_t FileHistory::room() const {
     if (!make_private_folder(folder_) || ::access(folder_.c_str(), W_OK) != 0) return 0;
     const fs::space_info disk = fs::space(folder_, unknown);
     if (unknown || disk.available < 4 * mebibyte) return 0; // the list needs room too
-    const std::uint64_t most = std::min(most_kept, disk.available / 10);
-    return std::max(mebibyte, most - std::min<std::uint64_t>(most, bytes_kept_));
+    const std::uint64_t most = disk.available / 10;
+    return std::clamp(most - std::min<std::uint64_t>(most, bytes_kept_), mebibyte, most_of_a_call);
 }
 
 Kept FileHistory::keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths,

@@ -278,7 +278,7 @@ void add_moved(FileChanges& changes, const Replay::Places& places) {
         }
 }
 
-void add_changed(FileChanges& changes, const Replay& replay, const fs::path& copies, bool by_programs) {
+void add_changed(FileChanges& changes, const Replay& replay, const fs::path& copies) {
     std::vector<FileChange> found;
     for (const auto& [before, loss] : replay.lost)
         found.push_back({.path = before,
@@ -291,12 +291,16 @@ void add_changed(FileChanges& changes, const Replay& replay, const fs::path& cop
         if (!has_other_rights(present, loss.mode)) change.mode.reset();
         if (!loss.is_file()) return;
         const fs::path copy = copies / name_of_copy(loss.number);
+        // Where there was no room at first, a later copy holds only what the call had left of it.
+        if (const auto kept = look_at(copy); kept && S_ISREG(kept->stx_mode) &&
+                                             number_of(*kept) != loss.number &&
+                                             keeper::written_at(*kept) != loss.written_at)
+            ::unlink(copy.c_str());
         const bool is_in_place = present && number_of(*present) == loss.number,
                    is_untouched = is_in_place && keeper::written_at(*present) == loss.written_at,
                    is_as_it_was =
                        have_same_content(change.now, copy) || (is_untouched && !name_is_taken(copy));
-        const bool is_made_anew = by_programs && present && !is_in_place && is_machine_code(copy);
-        if (!is_as_it_was && !is_made_anew) change.copy = copy;
+        if (!is_as_it_was) change.copy = copy;
         change.has_other_names = is_in_place && present->stx_nlink > 1;
         change.was_written_by_others = present && replay.is_written_by_others(*present);
     });
@@ -313,7 +317,7 @@ void add_made(FileChanges& changes, const Replay& replay, bool by_programs) {
         if (loss.is_file()) replaced.insert(changes.place_now(before));
     std::vector<FileChange> found;
     for (const auto& [path, place] : replay.places | std::views::reverse)
-        if (place.before.empty() && place.number != Number() && !replaced.contains(path))
+        if (place.before.empty() && place.number != Number() && (!replaced.contains(path) || is_folder(path)))
             found.push_back({.path = path});
     const std::string home = real_home();
     each_on_all_cores(found, [&](FileChange& change) {
@@ -458,7 +462,7 @@ FileChanges Keeper::changes() {
     const bool by_programs = watches_ != Watches::nothing;
     FileChanges changes;
     add_moved(changes, replay.places);
-    add_changed(changes, replay, taken_, by_programs);
+    add_changed(changes, replay, taken_);
     add_made(changes, replay, by_programs);
     std::ranges::copy_if(replay.made_by_git, std::back_inserter(changes.made_by_git), name_is_taken);
     add_collisions(changes, replay);

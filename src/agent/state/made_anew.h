@@ -22,8 +22,9 @@ constexpr bool holds_name(std::string_view path, const std::string_view (&names)
 
 // By a package manager or an interpreter, wherever it lies.
 constexpr bool is_made_by_tools(std::string_view path) {
-    constexpr std::string_view names[] = {"node_modules", "__pycache__", ".venv",   ".tox",
-                                          ".gradle",      ".npm",        ".rustup", ".cargo/registry"};
+    constexpr std::string_view names[] = {"node_modules",    "__pycache__",   ".venv",      ".tox",
+                                          ".gradle",         ".npm",          ".rustup",    ".mypy_cache",
+                                          ".cargo/registry", ".pytest_cache", ".ruff_cache"};
     return holds_name(path, names);
 }
 
@@ -41,8 +42,9 @@ constexpr bool is_made_by_build(std::string_view path_in_project) {
     return is_made_by_tools(path_in_project) || holds_name(path_in_project, names);
 }
 
-inline constexpr std::string_view browsers[] = {".mozilla", "chromium",
-                                                "google-chrome"}; // where they keep theirs
+// Where they keep theirs.
+inline constexpr std::string_view browsers[] = {".mozilla", ".config/chromium", ".config/google-chrome",
+                                                "snap/chromium"};
 
 // A folder in which programs keep what is their own: nobody notes what they do there.
 inline bool is_made_anew(const char* name) {

@@ -8,6 +8,7 @@
 #include <numeric>
 #include <set>
 #include <string>
+#include <unistd.h>
 
 namespace zizo {
 
@@ -31,9 +32,7 @@ bool holds_any(const Places& places, const fs::path& folder) {
 Result<> move_back(const fs::path& now, const fs::path& then) {
     std::error_code unknown;
     fs::create_directories(then.parent_path(), unknown); // an emptied folder may be gone since
-    // A folder takes the place of an empty one.
-    if (fs::is_directory(fs::symlink_status(now, unknown)) && ::rename(now.c_str(), then.c_str()) == 0)
-        return {};
+    ::rmdir(then.c_str());                               // an empty folder gives way
     return rename_without_replacing(now, then);
 }
 

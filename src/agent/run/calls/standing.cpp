@@ -3,6 +3,7 @@
 #include "agent/run/calls/perform_call.h"
 #include "agent/safety/call_reading.h"
 #include "agent/safety/changed_paths.h"
+#include "agent/safety/commands/unpacking.h"
 #include "agent/state/paths.h"
 #include "base/file_names.h"
 #include "base/outside_text.h"
@@ -31,12 +32,14 @@ bool would_change_something(const ToolCall& call) {
         return !is_listed(call.name, "open_app open_url focus_window"); // which only show something
     const auto is_kept = [](const fs::path& path) { return !is_throw_away(path); };
     if (runs_commands(call))
-        for (const PlainCommand& command : line_of(call).runs().commands)
-            if (is_listed(command.program, "chmod mkdir rmdir touch"))
-                for (const std::string& operand : command.operands())
-                    if (const fs::path path = path_in(command.folder, operand);
-                        is_kept(path) && (command.program != "mkdir" || !is_there(path)))
-                        return true;
+        for (const PlainCommand& command : line_of(call).runs().commands) {
+            if (unpacks(command)) return true; // a damaged archive doesn't tell what
+            if (!is_listed(command.program, "chmod mkdir rmdir touch")) continue;
+            for (const std::string& operand : command.operands())
+                if (const fs::path path = path_in(command.folder, operand);
+                    is_kept(path) && (command.program != "mkdir" || !is_there(path)))
+                    return true;
+        }
     return std::ranges::any_of(paths_changed_by(call), [&](const ChangedPath& changed) {
         const bool makes_it = changed.how == created || changed.how == rewritten;
         return changed.how != may_change && is_kept(changed.path) && (makes_it || is_there(changed.path));
