@@ -115,11 +115,12 @@ CopiedText described(const ClipboardContent& copy) {
     const Lines lines = lines_in(html);
     const auto rich = copy.other_forms.find("text/rtf");
     const std::string document = rich != copy.other_forms.end() ? rich->second : "";
-    const bool has_comments = document.contains(R"({\*\annotation)");
+    const bool has_comments = document.contains(R"({\*\annotation)"),
+               has_list = !document.empty() && lines.count > 1 && html.contains("<li"); // its signs are text
     CopiedText described{.has_html = true};
     described.line_breaks = line_break.find_all(document).size();
     described.is_plain_letter = !has_comments && is_plain_letter(html, document);
-    described.has_things = has_comments || lines.have_parts || things.found_in(html);
+    described.has_things = has_comments || has_list || lines.have_parts || things.found_in(html);
     described.is_formatted = described.has_things || formatting.found_in(html);
     // Browsers tell what blanks mean in what they copy by themselves, where a line end is one.
     const bool is_from_browser =

@@ -77,7 +77,9 @@ Result<TakenText> take_whole_field(std::optional<UsersCaret> caret, const QuillH
         return fail("Select the text that you want checked - with all of it its links, pictures and "
                     "formatting would be replaced.");
     };
-    if (hands.keys.is_document && !hands.is_letter) return is_more();
+    const auto told = hands.is_letter ? hands.keyboard.text_in(hands.window, hands.stop) : nullptr;
+    if ((hands.keys.is_document && !hands.is_letter) || (told && told->is_beside_text(hands.stop)))
+        return is_more();
     if (!caret) caret = TRY(copy_up_to_caret(hands));
     const auto text = copy_all(hands);
     auto taken = with_what_it_holds(text.value_or(""), true, hands);

@@ -52,6 +52,9 @@ public:
     };
     virtual Caret caret(std::stop_token stop = {}) = 0;
     virtual bool put_caret(std::int64_t place, std::stop_token stop = {}) = 0;
+    // A document's paragraph in a table, a footnote, a header or a comment, where the keys that lead to the
+    // beginning and the end of all mean other places.
+    virtual bool is_beside_text(std::stop_token) { return false; }
 };
 
 } // namespace zizo

@@ -386,7 +386,7 @@ TEST_F(FileHistoryOfAgent, ForgetsRunsAfterThreeDays) {
     EXPECT_TRUE(fs::exists(home / "undo/new"));
 }
 
-TEST(WhatTakesTheNameOfAnother, LeavesThatToComeBackAlsoWhereThereIsNoRoomForCopies) {
+TEST(WhatIsDeletedOrReplaced, ComesBackAlsoWhereThereIsNoRoomForCopies) {
     const TestHome home;
     for (const char* name : {"a", "b", "c"})
         ASSERT_TRUE(create_file(home / name, std::string("more than the room: ") + name));
@@ -399,7 +399,7 @@ TEST(WhatTakesTheNameOfAnother, LeavesThatToComeBackAlsoWhereThereIsNoRoomForCop
     std::map<std::string, bool> is_kept;
     for (const FileChange& change : keeper.changes().files)
         if (!change.copy.empty()) is_kept[change.path.filename()] = is_there(change.copy);
-    EXPECT_EQ(is_kept, (std::map<std::string, bool>{{"b", true}, {"c", false}}));
+    EXPECT_EQ(is_kept, (std::map<std::string, bool>{{"b", true}, {"c", true}}));
 }
 
 } // namespace

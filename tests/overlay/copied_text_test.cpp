@@ -34,6 +34,17 @@ TEST(ACopiedText, HasThingsWhereAPartOfALineMeansMoreThanItsLetters) {
         EXPECT_EQ(described(copy).has_things, has_things) << copy.other_forms.begin()->second;
 }
 
+// As LibreOffice copies them, whose text has the signs before the items.
+TEST(ACopiedText, HasMoreThanLettersInSeveralItemsOfADocumentsList) {
+    ClipboardContent items = page("\u2022 teh tea\n\u2022 milk", "<ul><li>teh tea</li><li>milk</li></ul>"),
+                     item = page("teh tea", "<ul><li>teh tea</li></ul>");
+    EXPECT_FALSE(described(items).has_things) << "in a page, where each is mended by itself";
+    for (ClipboardContent* copy : {&items, &item})
+        copy->other_forms["text/rtf"] = R"({\rtf1 })";
+    EXPECT_TRUE(described(items).has_things);
+    EXPECT_FALSE(described(item).has_things);
+}
+
 TEST(ACopiedText, HasLostItsParagraphsWhereOnlyItsHtmlTellsThem) {
     for (const auto& [copy, has_lost] : std::initializer_list<std::pair<ClipboardContent, bool>>{
              {page("One. Two.", "<p>One.</p> <p class='x'><b>Two.</b></p>"), true},

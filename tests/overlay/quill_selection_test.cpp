@@ -171,24 +171,28 @@ TEST_F(QuillInAForm, LetsGoOfTheTextWhenTheProgramAnswersLate) {
 
 TEST_F(QuillInWriter, TakesAWholeLetterButNothingThatAPlainTextCannotReplace) {
     struct Case {
-        std::string_view name, above;
+        std::string_view name, above, behind = "";
     };
-    for (const auto& [name, above] :
+    for (const auto& [name, above, behind] :
          {Case{"letter", "<text:p>One<text:line-break/>two</text:p><text:p/>"},
           Case{"number", "<text:p><text:page-number/></text:p>"},
           Case{"list", "<text:list><text:list-item><text:p>Tom</text:p></text:list-item></text:list>"},
           Case{"comment",
-               "<text:p>It<office:annotation><text:p>Ask</text:p></office:annotation> is</text:p>"}}) {
+               "<text:p>It<office:annotation><text:p>Ask</text:p></office:annotation> is</text:p>"},
+          // Where the keys to the beginning and the end lead out of the cell.
+          Case{"cell", "<table:table><table:table-column/><table:table-row><table:table-cell>",
+               "</table:table-cell></table:table-row></table:table>"}}) {
         SCOPED_TRACE(name);
         const TestFolder own;
         const fs::path file = own / fmt::format("{}.fodt", name);
         ASSERT_TRUE(create_file(file, fmt::format(R"(<?xml version="1.0"?>
             <office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"
                 xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"
+                xmlns:table="urn:oasis:names:tc:opendocument:xmlns:table:1.0"
                 office:version="1.3" office:mimetype="application/vnd.oasis.opendocument.text">
-            <office:body><office:text><text:p>Teh first.</text:p>{}<text:p>Here</text:p><text:p>Ann</text:p>
+            <office:body><office:text><text:p>Teh first.</text:p>{}<text:p>Here</text:p>{}<text:p>Ann</text:p>
             </office:text></office:body></office:document>)",
-                                                  above)));
+                                                  above, behind)));
         const OpenProgram writer(office_with(own, file), file.filename().string());
         const auto selects = [&](std::string_view text) { // up to where its line begins
             (void)hands.keyboard.press_key_combo("shift+home");

@@ -79,12 +79,16 @@ private:
                     begin_line(part);
                 }
             } else if (character == U'\n' && !holder) {
-                end_line(part, at);
-            } else if (character != embedded) {
+                end_line(part, at - has_return_before(part, at));
+            } else if (character != embedded && character != U'\r') {
                 add_letter(character, letter, at >= part.selected.from && at < part.selected.to);
             }
         }
         note_caret(part, std::max(at + 1, std::int32_t(part.caret))); // Qt counts an emoji as two
+    }
+
+    static int has_return_before(const Part& part, std::int32_t at) {
+        return at > 0 && part.text[std::size_t(at - 1)] == U'\r' ? 1 : 0;
     }
 
     // What is around a part has it there too, and the part itself tells it later.
@@ -187,6 +191,16 @@ public:
     bool put_caret(std::int64_t place, std::stop_token stop) override {
         BusConversation bus(bus_.connect(stop), slowest_program, stop);
         return select(bus, {field_, std::int32_t(place), std::int32_t(place)}, stop);
+    }
+
+    bool is_beside_text(std::stop_token stop) override {
+        BusConversation bus(bus_.connect(stop), slowest_program, stop);
+        Role around = Role::document_text;
+        bus.ask_property(field_, accessible, "Parent", [&](DBusMessage* answer) {
+            if (const auto parent = property_reference(answer))
+                bus.ask(*parent, accessible, "GetRole", into(around, role_in));
+        });
+        return bus.finish() && around != Role::document_text && around != Role::document_frame;
     }
 
 private:
