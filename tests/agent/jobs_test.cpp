@@ -393,6 +393,7 @@ TEST_F(AJob, ThatHasChangedNothingHasAnswered) {
         {"cat gone.txt", "Was steht darin?", "Es ist nicht da.", false},
         {"mkdir -p /tmp/a-b && cp gone.txt /tmp/a-b/c.txt", "Was steht darin?", "Nichts.", false},
         {"tar xf list.txt", "Entpacke das", "Es ist entpackt.", true},
+        {"unzip -tq list.txt", "Ist das Archiv heil?", "Nein, es ist kaputt.", false},
         {"cp list.txt gone/list.txt", "Kopiere die Liste", "Sie ist kopiert.", true},
         {"sh -c 'exit 3'", "Send it to Tom", "Es ging nicht.", false},
         {"mkdir Taxes", "Leg einen Ordner an", "Den gibt es schon.", false},

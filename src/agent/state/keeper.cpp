@@ -294,7 +294,7 @@ void add_changed(FileChanges& changes, const Replay& replay, const fs::path& cop
         // Where there was no room at first, a later copy holds only what the call had left of it.
         if (const auto kept = look_at(copy); kept && S_ISREG(kept->stx_mode) &&
                                              number_of(*kept) != loss.number &&
-                                             keeper::written_at(*kept) != loss.written_at)
+                                             keeper::written_at(*kept) > loss.written_at)
             ::unlink(copy.c_str());
         const bool is_in_place = present && number_of(*present) == loss.number,
                    is_untouched = is_in_place && keeper::written_at(*present) == loss.written_at,

@@ -33,7 +33,10 @@ bool would_change_something(const ToolCall& call) {
     const auto is_kept = [](const fs::path& path) { return !is_throw_away(path); };
     if (runs_commands(call))
         for (const PlainCommand& command : line_of(call).runs().commands) {
-            if (unpacks(command)) return true; // a damaged archive doesn't tell what
+            // A damaged archive doesn't tell what.
+            const bool only_looks = command.program == "unzip" && command.has_switch("ltvZ", "");
+            if (unpacks(command) && !only_looks && std::ranges::any_of(destinations_of(command), is_kept))
+                return true;
             if (!is_listed(command.program, "chmod mkdir rmdir touch")) continue;
             for (const std::string& operand : command.operands())
                 if (const fs::path path = path_in(command.folder, operand);

@@ -133,8 +133,7 @@ ExitCodes::ExitCodes(const ReadLine& line) : line_(&line), had_nothing_to_take_(
     for (std::size_t last = commands.size(); last-- > 0 && part_.empty();) {
         const ShellCommand& command = commands[last];
         const std::string program = program_of(command);
-        const bool is_last = last + 1 == commands.size(), ends_group = is_listed(program, ends_of_groups);
-        if (program == "mkdir" && !is_last) continue; // what needs the folder fails without it
+        const bool ends_group = is_listed(program, ends_of_groups);
         auto before_pipe = piped_into(commands, ends_group ? command.group.value_or(last) : last);
         const bool is_read = std::ranges::count(commands, std::optional(last), &ShellCommand::fed_by) > 0;
         const bool stands_out = is_read || lengths.insert(before_pipe.size()).second;
@@ -145,6 +144,7 @@ ExitCodes::ExitCodes(const ReadLine& line) : line_(&line), had_nothing_to_take_(
         } else if (ends_group) {
             is_in_group = true;
         } else if (works(&command)) {
+            const bool is_last = last + 1 == commands.size();
             if (is_last || is_in_group || !before_pipe.empty() || program.contains('\'') ||
                 !stands_alone(line.text(), command, commands[last + 1]))
                 break;
