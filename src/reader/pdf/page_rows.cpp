@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 
+#include <cstdint>
 #include <map>
 #include <optional>
 #include <set>

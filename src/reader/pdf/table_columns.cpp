@@ -1,6 +1,7 @@
 #include "reader/pdf/table_columns.h"
 
 #include <cmath>
+#include <cstdint>
 #include <functional>
 
 namespace zizo {
