@@ -41,7 +41,7 @@ public:
             require(answer == "It printed **numbers**.", "A run failed: " + write_json(answer));
             if (run % runs_between_looks == 0) looks.push_back(held_by(program_.process().id()));
         }
-        const auto row = [&](std::string_view what, double Held::*amount) {
+        const auto row = [&](std::string_view what, double Held::* amount) {
             std::vector<std::string> amounts;
             for (const Held& held : looks)
                 amounts.push_back(fmt::format("{:.0f}", held.*amount));

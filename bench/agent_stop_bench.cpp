@@ -25,21 +25,11 @@ const Occupation occupations[] = {
     {"the model", [](ScriptedModel& model) { model.does(think_long); }},
     {"the next attempt", [](ScriptedModel& model) { model.fails(503); }},
     {"a command",
-     [](ScriptedModel& model) {
-         model.calls("run_command", {{"command", "trap '' TERM; sleep 60 | cat"}});
-     }},
+     [](ScriptedModel& model) { model.calls("run_command", {{"command", "trap '' TERM; sleep 60 | cat"}}); }},
     {"an answer",
-     [](ScriptedModel& model) {
-         model.calls("request_confirmation", {{"message", "Send it?"}});
-     }},
-    {"a pause",
-     [](ScriptedModel& model) {
-         model.calls("wait", {{"seconds", 15}});
-     }},
-    {"the keyboard",
-     [](ScriptedModel& model) {
-         model.calls("type_text", {{"text", "a"}});
-     }},
+     [](ScriptedModel& model) { model.calls("request_confirmation", {{"message", "Send it?"}}); }},
+    {"a pause", [](ScriptedModel& model) { model.calls("wait", {{"seconds", 15}}); }},
+    {"the keyboard", [](ScriptedModel& model) { model.calls("type_text", {{"text", "a"}}); }},
     {"sub-agents",
      [](ScriptedModel& model) {
          model.calls("spawn_agents", {{"tasks", {{{"task", "one"}}, {{"task", "two"}}}}});

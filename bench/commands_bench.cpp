@@ -83,11 +83,7 @@ void measure() {
     login_environment(); // the program reads it at its start
 
     const auto command = compare(
-        200,
-        [&] {
-            agent.call("run_command", {{"command", "true"}});
-        },
-        [] { run_bash_and_read_it("true"); });
+        200, [&] { agent.call("run_command", {{"command", "true"}}); }, [] { run_bash_and_read_it("true"); });
     const double alone = median(command.theirs), with_agent = median(command.ours);
     print_row("run_command, true", fmt::format("{:.1f} ms, {:+.1f} ms", with_agent, with_agent - alone),
               "+5 ms", fmt::format("bash -c true: {:.1f} ms", alone));

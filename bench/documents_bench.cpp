@@ -104,9 +104,7 @@ void measure_pdf(std::string_view what, fs::path file) {
     file.replace_extension("pdf");
     measure_against(
         what, 1.2, "pdftotext", [&] { must_work(extract_document_text(file)); },
-        [&] {
-            run({"pdftotext", file, folder / "text.txt"});
-        });
+        [&] { run({"pdftotext", file, folder / "text.txt"}); });
 }
 
 // Statements of a page or two, as banks and shops send them.
@@ -160,9 +158,7 @@ void measure() {
     measure_against(
         "text of a 200-page .docx", 0.1, "pandoc",
         [] { must_work(extract_document_text(folder / "book.docx")); },
-        [] {
-            run({"pandoc", folder / "book.docx", "-t", "plain", "-o", folder / "book.txt"});
-        });
+        [] { run({"pandoc", folder / "book.docx", "-t", "plain", "-o", folder / "book.txt"}); });
 
     measure_pdf("text of a 500-page PDF, up to our 200,000 bytes", write_book("long", 250));
     measure_pdf("text of a 500-page PDF, all of it", write_forms(500));

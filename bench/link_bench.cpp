@@ -19,10 +19,7 @@ void measure_frames() {
         });
     WebSocket bare = WebSocket::connect(fmt::format("ws://127.0.0.1:{}", echo->port()), {}).value();
     const auto times = compare(
-        2000,
-        [&] {
-            browser.ask("status_request", {{"id", "a"}});
-        },
+        2000, [&] { browser.ask("status_request", {{"id", "a"}}); },
         [&] {
             (void)bare.send("a");
             (void)bare.receive(60s);

@@ -57,9 +57,8 @@ public:
     double stopped(const Job& job, double after) {
         put(job);
         stop_ = std::stop_source();
-        std::jthread working([&] {
-            call("run_command", {{"command", job.line}, {"cwd", folder_.string()}});
-        });
+        std::jthread working(
+            [&] { call("run_command", {{"command", job.line}, {"cwd", folder_.string()}}); });
         std::this_thread::sleep_for(std::chrono::duration<double, std::milli>(after));
         const double heard = milliseconds([&] {
             stop_.request_stop();

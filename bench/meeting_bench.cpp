@@ -116,9 +116,8 @@ void measure_word_errors(SoundServer& sound) {
 void measure_delays(SoundServer& sound) {
     ProgramInACall call;
     const auto stamp = [] { return fmt::format("at{} ", system_clock().unix_milliseconds()); };
-    call.backend.on("POST /api/meeting/transcribe", [&](auto&) {
-        return ScriptedBackend::reply(write_json({{"text", stamp()}}));
-    });
+    call.backend.on("POST /api/meeting/transcribe",
+                    [&](auto&) { return ScriptedBackend::reply(write_json({{"text", stamp()}})); });
     call.backend.on("POST /api/agent/stream", [&](auto&) {
         return ServedResponse{.stream = [&](const auto& send, std::stop_token) {
             for (int piece = 0; piece < 40 && system_clock().sleep(80ms); ++piece)

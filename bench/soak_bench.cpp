@@ -124,7 +124,7 @@ private:
 };
 
 // The least of two minutes: what a round has under way comes and goes.
-void print_level(std::string_view what, const std::vector<Sample>& samples, double Held::*amount) {
+void print_level(std::string_view what, const std::vector<Sample>& samples, double Held::* amount) {
     const auto least_from = [&](double minute) {
         double least = std::numeric_limits<double>::infinity();
         for (const auto& [at, held] : samples)

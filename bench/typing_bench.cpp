@@ -56,9 +56,8 @@ public:
         (void)run_process({is_ibus ? std::vector<std::string>{"ibus", "engine", "xkb:us::eng"}
                                    : std::vector<std::string>{"fcitx5-remote", "-s", "keyboard-us"}});
         expected += english;
-        const double theirs = arrives_after([&] {
-            (void)run_process({{"xdotool", "type", "--delay", "0", english}});
-        });
+        const double theirs =
+            arrives_after([&] { (void)run_process({{"xdotool", "type", "--delay", "0", english}}); });
         print_row(fmt::format("1000 characters typed into {} past {}", gtk.empty() ? "xterm" : "GTK " + gtk,
                               is_ibus ? "ibus" : "fcitx5"),
                   fmt::format("{:.2f} s, {}", ours, whole ? "whole" : "CHANGED"), "1 s, whole",

@@ -19,7 +19,7 @@ struct Times {
 };
 
 std::int64_t now_by(clockid_t clock) {
-    struct timespec now {};
+    struct timespec now{};
     ::clock_gettime(clock, &now);
     return now.tv_sec * 1'000'000'000 + now.tv_nsec;
 }
@@ -28,7 +28,7 @@ std::optional<Times> times_of(const std::filesystem::path& path) {
     const auto nanoseconds = [](const struct statx_timestamp& time) {
         return time.tv_sec * 1'000'000'000 + time.tv_nsec;
     };
-    struct statx found {};
+    struct statx found{};
     if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &found) != 0) return std::nullopt;
     const bool knows_birth = found.stx_mask & STATX_BTIME;
     const std::int64_t born = nanoseconds(knows_birth ? found.stx_btime : found.stx_ctime);

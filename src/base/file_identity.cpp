@@ -8,7 +8,7 @@ namespace zizo {
 
 FileIdentity identity_of(const std::filesystem::path& path, LastLink last_link) {
     const auto nanoseconds = [](const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; };
-    struct stat found {};
+    struct stat found{};
     const int flags = last_link == LastLink::stays ? AT_SYMLINK_NOFOLLOW : 0;
     if (::fstatat(AT_FDCWD, path.c_str(), &found, flags) != 0) return {};
     return {found.st_dev, found.st_ino, std::uint64_t(found.st_size), nanoseconds(found.st_mtim),

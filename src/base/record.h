@@ -39,7 +39,7 @@ namespace zizo {
 template<class Record, class Value>
 struct Field {
     std::string_view name;
-    Value Record::*member;
+    Value Record::* member;
     bool may_be_missing = false;       // the member keeps its initial value
     bool left_out_when_absent = false; // an empty optional or list is not written at all
 
@@ -56,7 +56,7 @@ struct Field {
 };
 
 template<class Record, class Value>
-constexpr Field<Record, Value> field(std::string_view name, Value Record::*member) {
+constexpr Field<Record, Value> field(std::string_view name, Value Record::* member) {
     return {name, member};
 }
 
@@ -77,9 +77,7 @@ constexpr std::tuple<Fields...> record(Fields... fields) {
     static constexpr auto fields() { return record(FOR_EACH(FIELD_OR_DEFAULT, Record, __VA_ARGS__)); }
 
 template<class T>
-concept IsRecord = requires {
-    T::fields();
-};
+concept IsRecord = requires { T::fields(); };
 
 // An enum that crosses as text has its names told beside it: NAMES(Kind, first, second). Any other text
 // refuses the whole.
@@ -88,8 +86,6 @@ concept IsRecord = requires {
     constexpr auto names_of(Kind) { return std::array{FOR_EACH(KIND_AND_NAME, Kind, __VA_ARGS__)}; }
 
 template<class T>
-concept IsNamedEnum = std::is_enum_v<T> && requires(T value) {
-    names_of(value);
-};
+concept IsNamedEnum = std::is_enum_v<T> && requires(T value) { names_of(value); };
 
 } // namespace zizo

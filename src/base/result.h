@@ -41,9 +41,8 @@ struct [[nodiscard]] Result : std::expected<T, Failure> {
 
     // Not by inheriting the constructors: GCC 12 forgets which of those are explicit.
     template<class U = T>
-    requires(!std::is_same_v<std::remove_cvref_t<U>, Result> && std::is_convertible_v<U, Expected>)
-        Result(U&& value)
-        : Expected(std::forward<U>(value)) {}
+        requires(!std::is_same_v<std::remove_cvref_t<U>, Result> && std::is_convertible_v<U, Expected>)
+    Result(U&& value) : Expected(std::forward<U>(value)) {}
 };
 
 inline std::unexpected<Failure> fail(std::string sentence, FailureKind kind = FailureKind::other) {

@@ -188,9 +188,9 @@ void ElementFinder::note_pictured_values() {
         return;
     constexpr std::size_t most_looked_at = 300; // of many cells few are in sight
     for (const AccessibleNode& field : ask({.types = written_types,
-                                       .hidden_too = false,
-                                       .most_looked_at = most_looked_at,
-                                       .limit = 500ms})) {
+                                            .hidden_too = false,
+                                            .most_looked_at = most_looked_at,
+                                            .limit = 500ms})) {
         const std::size_t length = count_characters(field.value);
         const bool is_seen_whole = length <= longest && !field.value.contains('\n') &&
                                    length * narrowest_letter <= std::size_t(field.box.width);

@@ -90,7 +90,7 @@ bool belongs_to_programs(const char* path) {
 
 // Of the disk, on which what a link keeps goes on taking the room that it had.
 bool has_free_tenth() {
-    struct statfs disk {};
+    struct statfs disk{};
     return statfs(keeper().folder, &disk) == 0 && disk.f_bavail >= disk.f_blocks / 10;
 }
 
@@ -128,7 +128,7 @@ void Keeper::begins(char* const* its_words) {
 int Keeper::open_journal() const { return open_ours(AT_FDCWD, journal_, O_WRONLY | O_APPEND); }
 
 std::int64_t& Keeper::room() {
-    struct statx status {};
+    struct statx status{};
     if (statx(AT_FDCWD, journal_, 0, STATX_INO, &status) == 0 && status.stx_ino != journal_number_) {
         journal_number_ = status.stx_ino;
         bytes_left_ = most_bytes_;
@@ -294,7 +294,7 @@ bool File::copy_to(const char* place) const {
     constexpr int anew = O_WRONLY | O_CREAT | O_EXCL;
     int to = open_ours(AT_FDCWD, place, anew, 0600);
     // What was kept for its name, which it still has, is the same file, and would change with it.
-    struct statx copy {};
+    struct statx copy{};
     if (to < 0 && errno == EEXIST && statx(AT_FDCWD, place, AT_SYMLINK_NOFOLLOW, STATX_INO, &copy) == 0 &&
         copy.stx_ino == status_.stx_ino) {
         unlink_ours(place);

@@ -102,7 +102,7 @@ private:
     bool keep(Deed::Kind kind) const;
     bool copy_to(const char* place) const;
 
-    struct statx status_ {};
+    struct statx status_{};
     char path_[longest_path];
     bool is_missing_ = false;
 };

@@ -28,7 +28,7 @@ bool is_out_of_sight(const char* path) {
     if (program < 0) return false;
     alignas(Elf64_Ehdr) char begin[4096];
     const ssize_t length = read(program, begin, sizeof begin);
-    struct statx status {};
+    struct statx status{};
     const bool is_of_another = statx(program, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &status) == 0 &&
                                (status.stx_mode & S_ISUID) && status.stx_uid != getuid(); // as sudo
     close_ours(program);

@@ -121,9 +121,8 @@ Result<bool> select_again(std::string_view wanted, const QuillHands& hands) {
 Result<> replace_in(const QuillHands& hands, const TakenText& taken, std::string_view text) {
     const std::string wanted = with_line_feeds(taken.text);
     const auto parts = mended_lines(wanted, text);
-    const auto has_lines = [&](std::string_view MendedPart::*side) {
-        return std::ranges::any_of(
-            parts, [&](std::string_view part) { return part.contains('\n'); }, side);
+    const auto has_lines = [&](std::string_view MendedPart::* side) {
+        return std::ranges::any_of(parts, [&](std::string_view part) { return part.contains('\n'); }, side);
     };
     // What a page has of them can be selected together only with all that is in them.
     const bool is_together = !taken.is_in_page || has_lines(&MendedPart::old);

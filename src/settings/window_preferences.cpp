@@ -84,9 +84,8 @@ void WindowPreferences::save_banner_position() {
         if (!std::exchange(drag_unsaved_, false)) return;
         place = dragged_to_;
     }
-    const auto saved = change_window_prefs([&](WindowPrefs& prefs) {
-        prefs.banner_pos = {place->x, place->y};
-    });
+    const auto saved =
+        change_window_prefs([&](WindowPrefs& prefs) { prefs.banner_pos = {place->x, place->y}; });
     if (!saved) log("prefs", saved.error().sentence);
 }
 

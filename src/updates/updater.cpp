@@ -34,8 +34,7 @@ std::string_view without_v(std::string_view version) { return version.substr(ver
 
 std::vector<std::uint64_t> version_numbers(std::string_view version) {
     std::string dotted(without_v(version));
-    std::ranges::replace_if(
-        dotted, [](char sign) { return sign == '+' || sign == '-'; }, '.');
+    std::ranges::replace_if(dotted, [](char sign) { return sign == '+' || sign == '-'; }, '.');
     std::vector<std::uint64_t> numbers;
     for (const std::string_view piece : split(dotted, "."))
         numbers.push_back(leading_number(piece).value_or(0));

@@ -78,9 +78,8 @@ TEST(AppControl, IsAskedForOnceInATask) {
     });
     const auto act = [&](const char* program, const char* title) {
         const std::size_t asked = events.told().size();
-        auto outcome = std::async(std::launch::async, [&] {
-            return run.call("act", {{"program", program}, {"title", title}});
-        });
+        auto outcome = std::async(std::launch::async,
+                                  [&] { return run.call("act", {{"program", program}, {"title", title}}); });
         while (outcome.wait_for(1ms) != std::future_status::ready)
             if (events.told().size() > asked)
                 confirmations.agent_confirm(*question(events, asked).request_id, approves);
@@ -108,9 +107,8 @@ TEST(PauseTools, WaitAsLongAsTheyMay) {
     ToolCalls run;
     add_pause_tools(run.tools, confirmations, clock);
     const auto wait = [&](const Json& seconds, Milliseconds duration) {
-        auto outcome = std::async(std::launch::async, [&] {
-            return run.call("wait", {{"seconds", seconds}});
-        });
+        auto outcome =
+            std::async(std::launch::async, [&] { return run.call("wait", {{"seconds", seconds}}); });
         if (duration > 0ms) {
             EXPECT_TRUE(eventually([&] { return clock.sleepers() == 1; }));
             clock.advance(duration - 1ms);

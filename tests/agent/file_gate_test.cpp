@@ -381,9 +381,7 @@ TEST_F(FilesOfTheUser, AreToldOfAndComeBackWhereTwoGetOneName) {
     const ToolOutcome begun =
         call("run_command",
              {{"command", "mv june/1.jpg all; mv july/1.jpg all"}, {"cwd", folder}, {"background", true}});
-    EXPECT_TRUE(tells(begun) || eventually([&] {
-                    return tells(call("list_directory", {{"path", folder}}));
-                }))
+    EXPECT_TRUE(tells(begun) || eventually([&] { return tells(call("list_directory", {{"path", folder}})); }))
         << "at the next look, unless the job was faster";
     undo();
     const ToolOutcome numbered =
@@ -943,9 +941,7 @@ TEST_F(FilesOfTheUser, AreNotChangedBehindOurOwnEditor) {
                         {{"path", folder / "letter.txt"}, {"old_text", "Sir"}, {"new_text", "Madam"}});
         },
         [&] { return run("sed -i s/Sir/Madam/ letter.txt"); },
-        [&] {
-            return call("delete_file", {{"path", folder / "letter.txt"}});
-        }};
+        [&] { return call("delete_file", {{"path", folder / "letter.txt"}}); }};
     for (const auto& way : ways) {
         mandate = std::make_shared<Mandate>();
         EXPECT_THAT(way().data.value("error", ""), HasSubstr("not saved yet"));

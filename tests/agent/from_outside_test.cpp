@@ -289,9 +289,7 @@ TEST_F(FromOutside, NoProgramIsLetLooseInAnUnpackedFolder) {
           "cd pack && node -e \"require('fs').statSync('prices.csv')\"", "Rscript count.R pack/prices.csv",
           "sed -i s/1/2/ pack/prices.csv", "zip -r pack.zip pack", "git init -q; git add own.txt"})
         EXPECT_EQ(asked_by([&] { run(line); }), 0u) << line;
-    EXPECT_EQ(asked_by([&] {
-                  call("run_command", {{"command", "git status"}, {"cwd", folder / "pack"}});
-              }),
+    EXPECT_EQ(asked_by([&] { call("run_command", {{"command", "git status"}, {"cwd", folder / "pack"}}); }),
               0u);
     unpack("tables");
     for (const char* line : {"cd tables && Rscript ../count.R", "gnuplot -e 'plot \"tables/prices.csv\"'",

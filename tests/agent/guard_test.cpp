@@ -34,9 +34,8 @@ protected:
 
     // "" when the call may happen, else the refusal. A question ends as the test wants it to.
     std::string check(const std::string& tool, const Json& args) {
-        return refusal([&](const auto& context) {
-            return guard.guard_check_call(context, ToolCall{tool, args});
-        });
+        return refusal(
+            [&](const auto& context) { return guard.guard_check_call(context, ToolCall{tool, args}); });
     }
     std::string refusal(const std::function<GuardVerdict(const ToolCallContext&)>& judge) {
         const ToolCallContext context{.run_id = run_id,

@@ -143,7 +143,9 @@ TEST_F(McpServers, ThatHangAreReplacedInTheSameRunAndInTheNext) {
 
 TEST_F(McpServers, SaveWhatTheyHaveWhenTheProgramEnds) {
     McpRegistry registry(workers, http, "0.2.26", 60s);
-    { McpRunState(registry, {unruly("saves", home / "state")}).mcp_tools_to_declarations({}); }
+    {
+        McpRunState(registry, {unruly("saves", home / "state")}).mcp_tools_to_declarations({});
+    }
     EXPECT_FALSE(is_there(home / "state"));
     registry.mcp_registry_clear();
     EXPECT_EQ(read_file(home / "state").value(), "saved");

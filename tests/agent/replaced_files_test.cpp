@@ -47,7 +47,7 @@ struct Belongings {
 };
 
 Belongings belongings(const fs::path& file) {
-    struct stat found {};
+    struct stat found{};
     ::stat(file.c_str(), &found);
     return {found.st_uid,         found.st_gid, found.st_mode, found.st_nlink, attribute(file, access_list),
             attribute(file, note)};

@@ -1343,7 +1343,7 @@ TEST_F(AnAgentsRun, WaitsLongerForAUserWhoWritesElsewhere) {
         return tool_ok("typed");
     });
     std::vector<Milliseconds> pauses;
-    const auto type_after = [&](DesktopHistory::Time DesktopHistory::Window::*pressed, WindowId window,
+    const auto type_after = [&](DesktopHistory::Time DesktopHistory::Window::* pressed, WindowId window,
                                 Milliseconds worked_for = 0ms) {
         model.does([&, pressed, window, worked_for] {
             const auto now = std::chrono::steady_clock::now();

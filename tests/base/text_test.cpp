@@ -64,8 +64,8 @@ TEST(Text, EndsInAnEllipsisWhenCut) {
 TEST(Text, OfAnyBytesIsCutWithoutLoss) {
     std::mt19937 random(7);
     const std::string_view pieces[] = {
-        "a",    "longer ascii text", "ä", "€", "😀", "\xFF", "\x80", "\xE2\x82", "\xF0\x9F",
-        "\xC3", "\xED\xA0\x80",      " "};
+        "a",    "longer ascii text", "ä",        "€",    "😀",           "\xFF",
+        "\x80", "\xE2\x82",          "\xF0\x9F", "\xC3", "\xED\xA0\x80", " "};
     for (int round = 0; round < 3000; ++round) {
         std::string text;
         for (int i = 0; i < 6; ++i)

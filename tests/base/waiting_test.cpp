@@ -20,7 +20,9 @@ TEST(OneAnswer, ComesFromAnotherThread) {
 
 TEST(OneAnswer, TellsWhyItIsMissing) {
     Answer dropped;
-    { const auto sender = dropped.sender(); }
+    {
+        const auto sender = dropped.sender();
+    }
     EXPECT_EQ(dropped.wait(1h).error(), Answer::Missing::dropped);
 
     Answer late;

@@ -80,9 +80,8 @@ TEST_F(ScreenCaptureTest, describes_the_window_under_the_pointer) {
 
     XConnection x;
     open_window(x, {.title = "Zizo Lens", .place = {200, 200, 400, 300}, .colour = green, .unmanaged = true});
-    ASSERT_TRUE(eventually([&] {
-        return cursor_context_at(*windows, {300, 300}).window_title == "Zizo Lens";
-    }));
+    ASSERT_TRUE(
+        eventually([&] { return cursor_context_at(*windows, {300, 300}).window_title == "Zizo Lens"; }));
     EXPECT_EQ(external_window_at(*windows, {300, 300}), 0u);
 }
 

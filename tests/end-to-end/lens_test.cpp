@@ -94,10 +94,9 @@ TEST_F(LensOnTheDesktop, ComesWhereThePointerRestsAndAnswersAboutWhatIsThere) {
     }));
     lens().wait_until("innerWidth === 480");
     // The pill stays where the pointer has caught it, which may be some pixels before the end of its glide.
-    EXPECT_TRUE(eventually([&] {
-        return lens_is_at({text.x + 420, text.y + 70});
-    })) << "it opens out of the pill, not at "
-        << lens().run("[screenX, screenY]") << " from " << text.x << "," << text.y;
+    EXPECT_TRUE(eventually([&] { return lens_is_at({text.x + 420, text.y + 70}); }))
+        << "it opens out of the pill, not at " << lens().run("[screenX, screenY]") << " from " << text.x
+        << "," << text.y;
     by_hand({"type", "What is it?\r"});
     EXPECT_EQ(lens().text(".answer strong"), "letter");
     const Json asked = sent_to("/api/chat").at(0);

@@ -154,8 +154,8 @@ TEST(HttpClient, MakesAFastServerWaitForASlowReader) {
         received += piece.size();
         return true;
     };
-    const auto answer = client.stream(
-        get(server.url()), [](const HttpResponse& head) { return head.succeeded(); }, on_piece);
+    const auto answer =
+        client.stream(get(server.url()), [](const HttpResponse& head) { return head.succeeded(); }, on_piece);
     ASSERT_TRUE(answer) << answer.error().sentence;
     EXPECT_EQ(received, whole);
     EXPECT_LT(sent_meanwhile, whole / 2);
@@ -178,8 +178,7 @@ TEST(HttpClient, StreamsEachPieceAsItComesAndEndsWhenTheReaderHasEnough) {
         if (pieces.size() == 1) first_seen.set_value();
         return pieces.size() < 2;
     };
-    const auto answer = client.stream(
-        get(server.url()), [](const HttpResponse&) { return true; }, on_piece);
+    const auto answer = client.stream(get(server.url()), [](const HttpResponse&) { return true; }, on_piece);
     ASSERT_TRUE(answer);
     EXPECT_THAT(pieces, testing::ElementsAre("first", "second"));
     EXPECT_TRUE(left.get_future().get());

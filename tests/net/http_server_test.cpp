@@ -148,8 +148,7 @@ TEST(HttpServer, StreamsUntilNobodyListensOrItEnds) {
     EXPECT_EQ(client.send(request).value().body, "one two");
     request.url += "endless";
     const auto enough = [](const auto&) { return false; };
-    EXPECT_TRUE(client.stream(
-        request, [](const auto&) { return true; }, enough));
+    EXPECT_TRUE(client.stream(request, [](const auto&) { return true; }, enough));
     nobody_listens.get_future().wait();
 }
 
@@ -168,7 +167,9 @@ TEST(HttpServer, EndsWhatItIsDoing) {
     request.url = "http://127.0.0.1:" + std::to_string(server->port());
     auto answer = std::async([&] { return HttpClient().send(request).value().body; });
     asked.get_future().wait();
-    { const HttpServer ends = std::move(*server); }
+    {
+        const HttpServer ends = std::move(*server);
+    }
     EXPECT_EQ(answer.get(), "goodbye");
 }
 

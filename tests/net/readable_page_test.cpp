@@ -39,9 +39,8 @@ TEST(ReadablePage, KeepsTheAddressesOfItsLinksWhenItsOwnIsKnown) {
 TEST(ReadablePage, IsFetchedWhenItIsText) {
     HttpClient http;
     const auto serve = [&](std::string type, std::string body, int status = 200) {
-        const auto site = HttpServer::listen(0, [&](auto&, auto) {
-                              return ServedResponse{status, body, type};
-                          }).value();
+        const auto site =
+            HttpServer::listen(0, [&](auto&, auto) { return ServedResponse{status, body, type}; }).value();
         return fetch_page_text(http, "http://127.0.0.1:" + std::to_string(site.port()), {});
     };
     EXPECT_EQ(serve("application/json", R"({"a": "<b>"})")->text, R"({"a": "<b>"})");

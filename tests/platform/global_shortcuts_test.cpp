@@ -206,8 +206,7 @@ TEST_F(AGlobalShortcut, LeavesTheKeysThatWePressOurselvesToTheOtherPrograms) {
 TEST_F(AGlobalShortcut, KnowsWhichModifiersAreHeldAfterAnother) {
     const auto other = grab(control_shift_q);
     std::atomic<int> stops = 0;
-    const auto escape = shortcuts->grab(
-        {.key = "Escape"}, [&] { ++stops; }, [] { return false; });
+    const auto escape = shortcuts->grab({.key = "Escape"}, [&] { ++stops; }, [] { return false; });
     for (const auto key : {XKB_KEY_Control_L, XKB_KEY_Shift_L, XKB_KEY_q})
         keys.down(key);
     for (const auto key : {XKB_KEY_Shift_L, XKB_KEY_Control_L, XKB_KEY_q})

@@ -295,9 +295,7 @@ TEST(Typing, gives_way_to_the_user_and_follows_the_keyboard_into_no_other_progra
     const auto windows = desktop_windows();
     const std::pair<std::function<void()>, const char*> cases[] = {
         {[] { TestKeyboard().press({XKB_KEY_u}); }, "the user took the keyboard or mouse after "},
-        {[] {
-             (void)run_process({{"xdotool", "click", "2"}});
-         },
+        {[] { (void)run_process({{"xdotool", "click", "2"}}); },
          "the user took the keyboard or mouse after "},
         {[&] { (void)windows->activate(other.window()); }, "another program got the keyboard after "},
     };

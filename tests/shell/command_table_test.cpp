@@ -31,9 +31,8 @@ protected:
         auto promise = std::make_shared<std::promise<Answer>>();
         auto answer = promise->get_future();
         table.invoke(
-            {"main", std::move(command), std::move(arguments), [promise](bool succeeded, std::string json) {
-                 promise->set_value({succeeded, json});
-             }});
+            {"main", std::move(command), std::move(arguments),
+             [promise](bool succeeded, std::string json) { promise->set_value({succeeded, json}); }});
         return answer;
     }
     Answer call(std::string command, std::string arguments = "{}") {
@@ -61,9 +60,7 @@ TEST_F(ACall, ReachesTheFunctionsOfAnObject) {
 TEST_F(ACall, GetsTheValueOrTheSentence) {
     table.add("test", {
                           command("value", Runs::at_once, {"place"},
-                                  [](const Place& place) {
-                                      return Place{place.x + 1, "here"};
-                                  }),
+                                  [](const Place& place) { return Place{place.x + 1, "here"}; }),
                           command("nothing", Runs::on_workers, {}, [] {}),
                           command("refused", Runs::in_order, {},
                                   []() -> Result<int> { return fail("It is \"closed\"."); }),

@@ -51,8 +51,8 @@ private:
     Guard guard_{guard_settings_, confirmations_, *this};
     ToolCalls run_;
     // Which would stop it.
-    Result<GlobalShortcuts::Handle> escape_ = shortcuts->grab(
-        {.key = "Escape"}, [] {}, [this] { return activity->take_own_escape(); });
+    Result<GlobalShortcuts::Handle> escape_ =
+        shortcuts->grab({.key = "Escape"}, [] {}, [this] { return activity->take_own_escape(); });
 };
 
 } // namespace zizo

@@ -306,8 +306,7 @@ private:
     }
 
     void add_named_in(std::string text, const fs::path& folder) {
-        std::ranges::replace_if(
-            text, [](char sign) { return "\"'`;&|()=:,\\"sv.contains(sign); }, ' ');
+        std::ranges::replace_if(text, [](char sign) { return "\"'`;&|()=:,\\"sv.contains(sign); }, ' ');
         for (const std::string_view word : split_words(text))
             if (const auto arrival = origin_of(folder / word); arrival && would_run(folder / word))
                 add_source(*arrival);

@@ -56,7 +56,7 @@ Result<> begin_journal(const fs::path& folder) {
 }
 
 std::optional<struct statx> look_at(const fs::path& path) {
-    struct statx found {};
+    struct statx found{};
     const int failed =
         ::statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME, &found);
     return failed ? std::nullopt : std::optional(found);

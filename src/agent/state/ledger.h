@@ -80,7 +80,7 @@ struct RunLedger {
     std::string newest_notes(std::size_t most) const; // in characters
 };
 
-std::string_view plan_mark(const RunLedger& ledger, std::size_t step); // done "✓", current "→" or later "·"
+std::string_view plan_mark(const RunLedger& ledger, std::size_t step);   // done "✓", current "→" or later "·"
 std::vector<std::string> format_plan_checklist(const RunLedger& ledger); // "✓ 1. Read the file"
 // All of it as a text for the model, with the newest `most_listed` entries of the log.
 std::string ledger_progress_summary(const RunLedger& ledger, std::size_t most_listed);

@@ -58,9 +58,8 @@ AgentApiConfig& AgentApiSettings::loaded() {
 void AgentApiSettings::agent_api_config_save() {
     const auto token = secrets_.protect(config_->token);
     if (!token) return;
-    (void)file_.change([&](AgentApiConfig& stored) {
-        stored = {config_->enabled, config_->allow_desktop, *token};
-    });
+    (void)file_.change(
+        [&](AgentApiConfig& stored) { stored = {config_->enabled, config_->allow_desktop, *token}; });
 }
 
 } // namespace zizo

@@ -62,7 +62,7 @@ void merge(MeetingProfile& profile, const MeetingProfile& asked_with, const std:
         return std::string(trim(text_member(brief, key).value_or("")));
     };
     profile.research = text("brief").empty() ? reply : text("brief");
-    const auto fill = [&](std::string MeetingProfile::*field, std::string_view key) {
+    const auto fill = [&](std::string MeetingProfile::* field, std::string_view key) {
         if (is_blank(asked_with.*field) && is_blank(profile.*field) && !text(key).empty())
             profile.*field = text(key);
     };

@@ -36,7 +36,7 @@ struct ResearchConfig {
                        last_url, server_ctx)
 };
 
-inline constexpr std::string ResearchConfig::*research_secrets[] = {
+inline constexpr std::string ResearchConfig::* research_secrets[] = {
     &ResearchConfig::kaggle_token, &ResearchConfig::hf_token, &ResearchConfig::access_key};
 
 // What is absent stays as it is.

@@ -107,7 +107,7 @@ void SingleInstance::on_second_start(std::function<void()> started) {
 
 std::optional<fs::path> session_folder() {
     const char* folder = std::getenv("XDG_RUNTIME_DIR");
-    struct stat found {};
+    struct stat found{};
     if (!folder || *folder != '/' || stat(folder, &found) != 0) return std::nullopt;
     const bool ours_alone = S_ISDIR(found.st_mode) && found.st_uid == getuid() && (found.st_mode & 077) == 0;
     return ours_alone ? std::optional<fs::path>(folder) : std::nullopt;

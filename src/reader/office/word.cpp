@@ -215,7 +215,7 @@ private:
         }
         run_.reset();
     }
-    template<bool RunFormat::*Flag>
+    template<bool RunFormat::* Flag>
     void set_format(const XmlEvent& event) {
         if (run_) run_->format.*Flag = docx_on_off(event);
     }

@@ -129,7 +129,7 @@ private:
         std::size_t with = 0, without = 0;
         for (const PageLine& line : lines)
             for (std::size_t at = 1; at < line.words.size(); ++at)
-                if (const PageWord& left = line.words[at - 1], &right = line.words[at];
+                if (const PageWord &left = line.words[at - 1], &right = line.words[at];
                     right.across.left - left.across.right < 0.5 * line.size && ends_in_letter(left.text))
                     ++(is_blank_between(left, right) ? with : without);
         return with > 0 && 4 * with >= without;

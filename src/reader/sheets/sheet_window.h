@@ -24,7 +24,9 @@ struct SheetWindow {
 };
 
 // What no spreadsheet program goes beyond. Cells that a file claims to have there are no cells.
-constexpr struct { std::uint32_t rows = 1'048'576, columns = 16'384; } largest_sheet;
+constexpr struct {
+    std::uint32_t rows = 1'048'576, columns = 16'384;
+} largest_sheet;
 
 struct SheetCell {
     static constexpr std::uint32_t not_shared = UINT32_MAX;

@@ -13,7 +13,7 @@ std::vector<MentionedFile> fs_mentioned_files(const std::vector<std::string>& pa
     std::vector<MentionedFile> found;
     for (const std::string& written : paths) {
         const std::string path = written.starts_with("~/") ? home + written.substr(1) : written;
-        struct stat file {};
+        struct stat file{};
         if (!path.starts_with('/') || ::stat(path.c_str(), &file) != 0) continue;
         const bool is_dir = S_ISDIR(file.st_mode);
         if (!is_dir && !S_ISREG(file.st_mode)) continue;

@@ -124,9 +124,8 @@ std::string text_in_diff(std::string_view diff, const fs::path& file) {
 
 Result<std::vector<GitStatusEntry>> git_status(const std::string& folder, std::stop_token stop) {
     // Each of the two looks at every file. This one fails where there is no commit yet.
-    auto numstat = std::async([&] {
-        return run_git_text(folder, {"diff", "--numstat", "HEAD"}, limit, stop);
-    });
+    auto numstat =
+        std::async([&] { return run_git_text(folder, {"diff", "--numstat", "HEAD"}, limit, stop); });
     const std::string status = TRY(run_git_text(folder, {"status", "--porcelain=v1"}, limit, stop));
     const auto counts = counts_by_path(numstat.get().value_or(""));
 

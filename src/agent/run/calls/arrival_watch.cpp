@@ -78,7 +78,7 @@ std::optional<Arrival> arrival_by(const ToolCallContext& context, const ToolCall
 // What the call has put into other files may be sent away by a later one, under names that tell nothing.
 void note_secrets(const ToolCall& call, Origins& origins, std::int64_t begin) {
     for (const auto& [file, secret] : files_made_of_secrets(line_of(call).runs(), origins)) {
-        struct stat found {};
+        struct stat found{};
         if (::stat(file.c_str(), &found) == 0 &&
             found.st_ctim.tv_sec * 1'000'000'000 + found.st_ctim.tv_nsec >= begin)
             origins.arrived_as({.source = secret, .may_run = true}, file);

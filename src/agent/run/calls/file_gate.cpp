@@ -78,9 +78,9 @@ void tell_what_stayed(const std::vector<fs::path>& stayed, Json& result) {
 } // namespace
 
 FileGate::FileGate(const RunServices& services, const ToolCallContext& context, const ToolCall& call)
-    : services_(services), context_(context), call_(call),
-      task_(context.mandate->id), reader_{task_, is_helper(context.run_id) ? context.run_id : ""},
-      is_command_(runs_commands(call)), paths_(paths_changed_by(call)) {
+    : services_(services), context_(context), call_(call), task_(context.mandate->id),
+      reader_{task_, is_helper(context.run_id) ? context.run_id : ""}, is_command_(runs_commands(call)),
+      paths_(paths_changed_by(call)) {
     leave_out_throw_away(paths_, [](const ChangedPath& changed) {
         std::error_code unknown;
         return fs::is_symlink(changed.path, unknown) ? real_path(changed.path) : changed.path;

@@ -31,7 +31,7 @@ std::optional<pid_t> process_number(std::string_view word) {
 
 bool is_the_users(pid_t process) {
     const std::string folder = fmt::format("/proc/{}", process);
-    struct stat owner {};
+    struct stat owner{};
     if (::stat(folder.c_str(), &owner) != 0 || owner.st_uid != ::geteuid()) return false;
     const std::string environment = '\0' + read_file(folder + "/environ").value_or("");
     if (environment.contains('\0' + std::string(task_variable) + "=")) return false;

@@ -128,8 +128,10 @@ private:
     static void append(DBusMessageIter& place, bool flag);
     static void append(DBusMessageIter& place, double number);
     template<class Function>
-    requires std::invocable<Function, DBusMessageIter&>
-    static void append(DBusMessageIter& place, const Function& function) { function(place); }
+        requires std::invocable<Function, DBusMessageIter&>
+    static void append(DBusMessageIter& place, const Function& function) {
+        function(place);
+    }
 
     void add(DBusMessage* message, Answered answered);
     void send_more();

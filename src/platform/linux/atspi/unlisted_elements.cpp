@@ -79,13 +79,13 @@ std::map<ElementReference, Rect> places_in_menu(BusConversation& program, const 
     constexpr std::int32_t step = 4; // no item is lower
     std::map<ElementReference, Rect> places;
     for (std::int32_t y = told.y; y < told.y + told.height; y += step)
-        ask_child_at(
-            program, menu, {told.x + told.width / 2, y},
-            [&places, &told, y](const std::optional<ElementReference>& item) {
-                if (!item) return;
-                Rect& place = places.try_emplace(*item, Rect{told.x, y, told.width, 0}).first->second;
-                place.height = y - place.y + step;
-            });
+        ask_child_at(program, menu, {told.x + told.width / 2, y},
+                     [&places, &told, y](const std::optional<ElementReference>& item) {
+                         if (!item) return;
+                         Rect& place =
+                             places.try_emplace(*item, Rect{told.x, y, told.width, 0}).first->second;
+                         place.height = y - place.y + step;
+                     });
     program.finish();
     return places;
 }
@@ -95,9 +95,8 @@ std::vector<ElementReference> visible_members(BusConversation& bus, const Elemen
     constexpr std::size_t most = 2000;
     if (area.empty()) return {};
     const std::int32_t middle = area.x + area.width / 2;
-    auto rows = places_between(area.y, area.bottom(), [&](std::int32_t y) {
-        return member_at(bus, table, {middle, y}).bottom();
-    });
+    auto rows = places_between(area.y, area.bottom(),
+                               [&](std::int32_t y) { return member_at(bus, table, {middle, y}).bottom(); });
     if (rows.empty()) return {};
     const auto columns = places_between(area.x, area.right(), [&](std::int32_t x) {
         return member_at(bus, table, {x, rows[rows.size() / 2]}).right();
