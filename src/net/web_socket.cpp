@@ -219,14 +219,18 @@ Result<> shake_hands(Connection& connection, const Url& url, const WebSocket::Op
     if (options.silence_limit)
         connection.stream().set_option(
             websocket::stream_base::timeout{websocket::stream_base::none(), *options.silence_limit, true});
-    websocket::response_type answer;
+    websocket::response_type answer; // which tells a status also where none has come
+    bool is_declined = false;
     Result<> done = connection.carry_out(
         [&](auto ended) {
             connection.stream().async_handshake(answer, url.host + ":" + std::to_string(url.port), url.target,
-                                                ended);
+                                                [&, ended](beast::error_code error) {
+                                                    is_declined = error == websocket::error::upgrade_declined;
+                                                    ended(error);
+                                                });
         },
         limit, stop);
-    if (!done && answer.result_int() >= 300) {
+    if (is_declined && answer.result_int() >= 300) {
         done.error().kind = FailureKind::http_status;
         done.error().status = static_cast<int>(answer.result_int());
         done.error().sentence = "HTTP error: " + std::to_string(answer.result_int());
