@@ -38,9 +38,8 @@ struct PageWord {
     std::string text{};
     double blank = 0; // the narrowest in its line, which may be stretched to the margin; 0 where few tell
     bool is_joined = false; // to the next word, which only has another font
-    // Its place among all that the page draws. A blank takes one too.
-    int drawn_from = 0, drawn_to = 0;
-    int drawn_after = 0; // where the word before it ended
+    int drawn = 0;          // its place among the words in the order in which the page draws them
+    int blanks_before = 0;  // that the page draws right before it, in bytes
 };
 
 struct PageLine {

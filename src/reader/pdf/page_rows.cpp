@@ -183,8 +183,8 @@ public:
     WrappedRows(const std::vector<PageRow>& rows, const Cells& cells) : rows_(rows), cells_(cells) {
         for (std::size_t row = 0; row < rows_.size(); ++row)
             for (const PageCell& cell : rows_[row].cells) {
-                begins_[cell.words.front()->drawn_after] = {row, &cell};
-                ends_[cell.words.back()->drawn_to] = {row, &cell};
+                begins_[cell.words.front()->drawn] = {row, &cell};
+                ends_[cell.words.back()->drawn] = {row, &cell};
             }
     }
 
@@ -232,15 +232,16 @@ private:
         for (; next && follow_directly(last, *next) && is_below(last, *next, 1.6); next = next_drawn(last))
             last = *next;
         if (last.row == first.row) return after_blank;
-        const Place* before = find(ends_, first.cell->words.front()->drawn_from);
+        const Place* before = find(ends_, first.cell->words.front()->drawn - 1);
         const bool is_wrapped =
-            (before && before->row > first.row && before->row <= last.row) ||
+            (before && follow_directly(*before, first) && before->row > first.row &&
+             before->row <= last.row) ||
             (next && follow_directly(last, *next) && next->row >= first.row && next->row < last.row);
         return is_wrapped ? last.row : after_blank;
     }
 
     const Place* next_drawn(const Place& place) const {
-        return find(begins_, place.cell->words.back()->drawn_to);
+        return find(begins_, place.cell->words.back()->drawn + 1);
     }
     static bool follow_directly(const Place& one, const Place& next) {
         return follows_directly(*one.cell->words.back(), *next.cell->words.front());
@@ -283,7 +284,7 @@ private:
 
     const std::vector<PageRow>& rows_;
     const Cells& cells_;
-    Places begins_, ends_; // by where the word before begins_ ends
+    Places begins_, ends_; // by the first word and by the last one
 };
 
 } // namespace
@@ -311,12 +312,11 @@ std::string PageCell::text() const {
 
 bool is_blank_between(const PageWord& left, const PageWord& right) {
     constexpr int most_bytes = 4;
-    return right.drawn_after == left.drawn_to && right.drawn_from > left.drawn_to &&
-           right.drawn_from <= left.drawn_to + most_bytes;
+    return right.drawn == left.drawn + 1 && right.blanks_before > 0 && right.blanks_before <= most_bytes;
 }
 
 bool follows_directly(const PageWord& left, const PageWord& right) {
-    return right.drawn_from == left.drawn_to;
+    return right.drawn == left.drawn + 1 && right.blanks_before == 0;
 }
 
 std::vector<PageRow> rows_of(const std::vector<PageLine>& lines) {

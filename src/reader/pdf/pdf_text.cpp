@@ -13,6 +13,7 @@
 #include <TextOutputDev.h>
 #include <memory>
 #include <set>
+#include <unordered_map>
 
 namespace zizo {
 
@@ -47,6 +48,38 @@ bool can_be_unfolded(Page& page) {
 
 // ---- The lines of a page
 
+// The library tells where each of its words is drawn among all that the page draws, but not of the blanks
+// between them.
+class PageOutput : public TextOutputDev {
+public:
+    PageOutput() : TextOutputDev(nullptr, keeps_layout, 0, in_order_of_drawing, false) {}
+
+    int blanks_before(const TextWord& word) const {
+        const auto found = blanks_before_.find(word.getCharPos());
+        return found == blanks_before_.end() ? 0 : found->second;
+    }
+
+private:
+    static constexpr bool keeps_layout = false, in_order_of_drawing = false;
+
+    void drawChar(GfxState* state, double x, double y, double dx, double dy, double origin_x, double origin_y,
+                  CharCode code, int bytes, const Unicode* letters, int count) override {
+        const bool is_blank = std::all_of(
+            letters, letters + count, [](Unicode letter) { return letter == 0 || is_white_space(letter); });
+        if (!is_blank && blanks_ > 0) blanks_before_[drawn_] = blanks_;
+        blanks_ = is_blank ? blanks_ + bytes : 0;
+        drawn_ += bytes;
+        TextOutputDev::drawChar(state, x, y, dx, dy, origin_x, origin_y, code, bytes, letters, count);
+    }
+    void incCharCount(int bytes) override {
+        drawn_ += bytes;
+        TextOutputDev::incCharCount(bytes);
+    }
+
+    std::unordered_map<int, int> blanks_before_; // by where the word is drawn
+    int drawn_ = 0, blanks_ = 0;                 // bytes
+};
+
 std::string letters_of(const TextWord& word) {
     std::string text;
     for (int at = 0; at < word.getLength(); ++at)
@@ -75,7 +108,7 @@ Upright upright(const TextWord& word) {
     }
 }
 
-PageLine page_line(const TextLine& line, int block) {
+PageLine page_line(const TextLine& line, int block, const PageOutput& output) {
     PageLine found{.turned = line.getWords()->getRotation(), .block = block};
     double blank = std::numeric_limits<double>::max();
     for (const TextWord* word = line.getWords(); word; word = word->getNext()) {
@@ -88,8 +121,8 @@ PageLine page_line(const TextLine& line, int block) {
         found.words.push_back({.across = across,
                                .text = letters_of(*word),
                                .is_joined = word->getNext() && !word->hasSpaceAfter(),
-                               .drawn_from = word->getCharPos(),
-                               .drawn_to = word->getCharPos() + word->getCharLen()});
+                               .drawn = word->getCharPos(),
+                               .blanks_before = output.blanks_before(*word)});
     }
     constexpr std::size_t fewest_words = 4;
     for (PageWord& word : found.words)
@@ -97,25 +130,25 @@ PageLine page_line(const TextLine& line, int block) {
     return found;
 }
 
-void note_what_is_drawn_before(std::vector<PageLine>& lines) {
+void count_as_drawn(std::vector<PageLine>& lines) {
     std::vector<PageWord*> words;
     for (PageLine& line : lines)
         for (PageWord& word : line.words)
             words.push_back(&word);
-    std::ranges::sort(words, {}, &PageWord::drawn_from);
-    for (std::size_t at = 1; at < words.size(); ++at)
-        words[at]->drawn_after = words[at - 1]->drawn_to;
+    std::ranges::sort(words, {}, &PageWord::drawn);
+    for (std::size_t at = 0; at < words.size(); ++at)
+        words[at]->drawn = int(at);
 }
 
 // In the order in which the library would write them.
-std::vector<PageLine> lines_of(const TextPage& page) {
+std::vector<PageLine> lines_of(const TextPage& page, const PageOutput& output) {
     std::vector<PageLine> lines;
     int number = 0;
     for (const TextFlow* flow = page.getFlows(); flow; flow = flow->getNext())
         for (const TextBlock* block = flow->getBlocks(); block; block = block->getNext(), ++number)
             for (const TextLine* line = block->getLines(); line; line = line->getNext())
-                lines.push_back(page_line(*line, number));
-    note_what_is_drawn_before(lines);
+                lines.push_back(page_line(*line, number, output));
+    count_as_drawn(lines);
     return lines;
 }
 
@@ -155,13 +188,15 @@ std::string text_around(const TextPage& page, std::size_t count, const std::vect
 
 void append(void* text, const char* piece, int size) { static_cast<std::string*>(text)->append(piece, size); }
 
-std::string text_of(TextPage& page, std::vector<Span>& columns) {
-    const std::vector<PageLine> lines = lines_of(page);
+std::string text_of(PageOutput& output, std::vector<Span>& columns) {
+    const std::unique_ptr<TextPage, void (*)(TextPage*)> page(output.takeText(),
+                                                              [](TextPage* text) { text->decRefCnt(); });
+    const std::vector<PageLine> lines = lines_of(*page, output);
     const std::vector<PageTable> tables = find_tables(lines, columns);
     columns = tables.empty() ? std::vector<Span>() : tables.back().columns;
-    if (!tables.empty()) return text_around(page, lines.size(), tables);
+    if (!tables.empty()) return text_around(*page, lines.size(), tables);
     std::string text;
-    page.dump(&text, append, false, eolUnix, true);
+    page->dump(&text, append, false, eolUnix, true);
     std::erase(text, '\0');
     return text;
 }
@@ -169,14 +204,11 @@ std::string text_of(TextPage& page, std::vector<Span>& columns) {
 std::optional<std::string> page_text(PDFDoc& document, int number, std::vector<Span>& columns) {
     Page* const page = document.getPage(number);
     if (!page || !can_be_unfolded(*page)) return std::nullopt;
-    constexpr bool keeps_layout = false, in_order_of_drawing = false, by_media_box = false, crops = true,
-                   prints = false;
+    constexpr bool by_media_box = false, crops = true, prints = false;
     constexpr double points_an_inch = 72;
-    TextOutputDev output(nullptr, keeps_layout, 0, in_order_of_drawing, false);
+    PageOutput output;
     document.displayPage(&output, number, points_an_inch, points_an_inch, 0, by_media_box, crops, prints);
-    const std::unique_ptr<TextPage, void (*)(TextPage*)> found(output.takeText(),
-                                                               [](TextPage* text) { text->decRefCnt(); });
-    return to_valid_utf8(text_of(*found, columns));
+    return to_valid_utf8(text_of(output, columns));
 }
 
 } // namespace
