@@ -139,7 +139,7 @@ std::optional<ZipEntry> ZipArchive::entry(const std::string& name) const {
     zip_stat_t about;
     if (zip_stat_index(archive_.get(), index_of(*this, archive_.get(), name), 0, &about) != 0)
         return std::nullopt;
-    const bool is_deflated = about.comp_method == ZIP_CM_DEFLATE && about.comp_size > 0;
+    const bool is_deflated = about.comp_method == ZIP_CM_DEFLATE && about.size > 0;
     zip_file_t* file = zip_fopen_index(archive_.get(), about.index, is_deflated ? ZIP_FL_COMPRESSED : 0);
     if (!file) return std::nullopt;
     return ZipEntry(file, is_deflated ? std::make_unique<ZipEntry::Inflater>(about.crc) : nullptr);
