@@ -26,8 +26,10 @@ constexpr ActionWords words_for_actions[] = {
     {"", "could not focus", "focused"},
 };
 
-// All that a click does to it.
+// All that a click does to it. The menus of a page may open as soon as the pointer comes, and close with the
+// click.
 bool only_opens_menu(const AccessibleNode& node) {
+    if (node.type == ControlType::menu_item) return node.can_expand && !node.in_page;
     return node.type == ControlType::button && node.can_expand && !node.can_invoke;
 }
 
@@ -129,9 +131,8 @@ bool Elements::is_group_with_mark(const FoundElement& element) {
 // "Delete", "Send" and "Bold" act on what is selected, which may be the user's next choice by now.
 Result<> Elements::check_selection_is_seen(const FoundElement& element) {
     const ControlType type = element.node.type;
-    const bool is_pressed = type == ControlType::split_button ||
-                            ((type == ControlType::button || type == ControlType::menu_item) &&
-                             !element.node.can_expand); // which would only open it
+    const bool is_pressed = (type == ControlType::button || type == ControlType::menu_item) &&
+                            !element.node.can_expand; // which would only open it
     if (!is_pressed || !run_window().has_user_worked_unseen(window_.id)) return {};
     run_window().user_is_told_of(window_.id);
     return nothing_done(
@@ -149,15 +150,19 @@ Result<> Elements::act_on(const FoundElement& element, ElementAction action) {
     const bool is_in_table = type == ControlType::tree_item || type == ControlType::data_item;
     if (action == ElementAction::invoke && is_in_table && !element.node.in_page)
         return click_at(TRY(lay_open(element)), 2);
-    const bool is_pressed = (action == ElementAction::invoke &&
-                             (type == ControlType::button || type == ControlType::menu_item ||
-                              type == ControlType::hyperlink || type == ControlType::split_button)) ||
-                            (action == ElementAction::expand && only_opens_menu(element.node));
+    const bool is_pressed =
+        (action == ElementAction::invoke &&
+         (type == ControlType::button || type == ControlType::menu_item || type == ControlType::hyperlink)) ||
+        (action == ElementAction::expand && only_opens_menu(element.node));
     if (is_pressed || !element.node.opener.path.empty()) {
         const auto shown = bring_into_sight(element);
         if (shown) return click_at(TRY(uncover(*shown)));
         if (!element.node.opener.path.empty()) return std::unexpected(shown.error());
     }
+    // Qt's menus take a click only from a pointer that has moved since they opened.
+    if (action == ElementAction::expand && type == ControlType::button && !element.node.in_page &&
+        element.record.clickable())
+        TRY(point_at(element));
     run_window().note_use(window_.id);
     const auto done = accessibility_.act(element.node.reference, action, time_to_act, stop_);
     // The branches of Qt's trees open only as they do for a person.

@@ -16,15 +16,16 @@ struct Role {
 
 // In the order of the types.
 constexpr std::string_view role_words[] = {
-    "control",  "button",   "calendar",   "checkbox", "combobox", "edit",        "link",        "image",
-    "listitem", "list",     "menu",       "menubar",  "menuitem", "progressbar", "radio",       "scrollbar",
-    "slider",   "spinner",  "statusbar",  "tab",      "tabitem",  "text",        "toolbar",     "tooltip",
-    "tree",     "treeitem", "custom",     "group",    "dataitem", "document",    "splitbutton", "window",
-    "pane",     "header",   "headeritem", "table",    "titlebar", "separator"};
+    "control",  "button",     "calendar",  "checkbox", "combobox", "edit",        "link",    "image",
+    "listitem", "list",       "menu",      "menubar",  "menuitem", "progressbar", "radio",   "scrollbar",
+    "slider",   "spinner",    "statusbar", "tab",      "tabitem",  "text",        "toolbar", "tooltip",
+    "tree",     "treeitem",   "custom",    "group",    "dataitem", "document",    "window",  "pane",
+    "header",   "headeritem", "table",     "titlebar", "separator"};
 static_assert(std::size(role_words) == std::size_t(ControlType::separator) + 1);
 
 // What else the model may call them. "tab" means the tabs, not the bar that holds them.
 constexpr Role other_words[] = {
+    {ControlType::button, "splitbutton"}, // which has a menu too
     {ControlType::check_box, "check"},
     {ControlType::combo_box, "combo"},
     {ControlType::combo_box, "dropdown"},
@@ -62,7 +63,7 @@ const std::vector<ControlType> interactive_types{
     ControlType::button,    ControlType::check_box, ControlType::combo_box, ControlType::edit,
     ControlType::hyperlink, ControlType::list_item, ControlType::menu_item, ControlType::radio_button,
     ControlType::slider,    ControlType::spinner,   ControlType::tab,       ControlType::tab_item,
-    ControlType::tree_item, ControlType::data_item, ControlType::document,  ControlType::split_button,
+    ControlType::tree_item, ControlType::data_item, ControlType::document,
 };
 
 const std::vector<ControlType> field_types{ControlType::edit, ControlType::combo_box, ControlType::spinner,

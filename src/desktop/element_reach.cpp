@@ -186,9 +186,15 @@ Result<AgentWindow::Way> Elements::way_to(Point place) {
     return run_window().way_to(place, window_.id);
 }
 
-Result<> Elements::click_at(const FoundElement& element, int times) {
+Result<AgentWindow::Way> Elements::point_at(const FoundElement& element) {
     const Point place = place_to_click(element);
-    const auto way = TRY(way_to(place));
+    auto way = TRY(way_to(place));
+    TRY(input_.move_pointer(place));
+    return way;
+}
+
+Result<> Elements::click_at(const FoundElement& element, int times) {
+    const auto way = TRY(point_at(element));
     run_.clicked_texts = {element.row.begin(), element.row.end()};
     // Qt tells of no rows: the cells of one only lie side by side.
     for (const FoundElement& told : run_.found)
@@ -196,7 +202,6 @@ Result<> Elements::click_at(const FoundElement& element, int times) {
             told.node.box.y == element.node.box.y && told.node.box.height == element.node.box.height)
             run_.clicked_texts.insert({told.node.name, told.node.value});
     run_.clicked_texts.insert({element.node.name, element.node.value});
-    TRY(input_.move_pointer(place));
     return input_.click(MouseButton::left, times);
 }
 

@@ -58,6 +58,7 @@ private:
     Result<> move_from_tips(const FoundElement& element);
     static Point place_to_click(const FoundElement& element);
     Result<AgentWindow::Way> way_to(Point place);
+    Result<AgentWindow::Way> point_at(const FoundElement& element);
     Result<> click_at(const FoundElement& element, int times = 1);
     // Where another window has got the keyboard, they fail, and nobody gets the keys.
     Addressee addressee() const { return {window_.id, true}; }

@@ -49,7 +49,6 @@ enum class ControlType {
     group,
     data_item,
     document,
-    split_button,
     window,
     pane,
     header,

@@ -166,7 +166,7 @@ using ShopInQt = Shop;
 
 TEST_P(ShopInQt, HasButtonsWhoseMenusAreOpened) {
     open();
-    for (const auto& [button, choice] : {std::pair("Wrapping", "As a gift"), {"Pay", "With a receipt"}}) {
+    for (const auto& [button, choice] : {std::pair("Pay", "With a receipt"), {"Wrapping", "As a gift"}}) {
         EXPECT_THAT(agent.use("expand", button), HasSubstr("Expanded button"));
         ASSERT_TRUE(eventually([&] {
             const auto item = agent.elements().locate_element({choice});

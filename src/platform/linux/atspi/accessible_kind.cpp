@@ -11,8 +11,7 @@ namespace zizo {
 namespace {
 
 const std::vector<std::pair<ControlType, std::vector<Role>>> kinds = {
-    {ControlType::button, {Role::push_button, Role::toggle_button}},
-    {ControlType::split_button, {Role::button_with_menu}},
+    {ControlType::button, {Role::push_button, Role::toggle_button, Role::button_with_menu}},
     {ControlType::calendar, {Role::calendar, Role::date_editor}},
     {ControlType::check_box, {Role::check_box, Role::switch_button}},
     {ControlType::radio_button, {Role::radio_button}},
@@ -67,9 +66,9 @@ bool has_number(ControlType type) {
 
 bool is_control(ControlType type) {
     using enum ControlType;
-    return std::ranges::count(std::array{button, split_button, hyperlink, menu_item, list_item, tree_item,
-                                         tab_item, check_box, radio_button, combo_box, edit, spinner, slider,
-                                         calendar, scroll_bar},
+    return std::ranges::count(std::array{button, hyperlink, menu_item, list_item, tree_item, tab_item,
+                                         check_box, radio_button, combo_box, edit, spinner, slider, calendar,
+                                         scroll_bar},
                               type) > 0;
 }
 

@@ -66,9 +66,9 @@ bool has_label(ControlType type) {
 // Some programs offer a click on every line of text, so their word alone does not count.
 bool is_pressed_to_act(ControlType type) {
     using enum ControlType;
-    return std::ranges::count(std::array{button, split_button, hyperlink, menu_item, list_item, tree_item,
-                                         data_item, header_item},
-                              type) > 0;
+    return std::ranges::count(
+               std::array{button, hyperlink, menu_item, list_item, tree_item, data_item, header_item}, type) >
+           0;
 }
 
 void note_what_it_can_do(const Element& element, AccessibleNode& node) {
