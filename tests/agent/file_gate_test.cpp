@@ -1005,7 +1005,8 @@ TEST_F(FilesOfTheUser, AreFilledInWhereATemplateHasABlank) {
 // A workbook keeps a text once, however many cells show it.
 TEST_F(FilesOfTheUser, ChangeInTheCellThatIsMeant) {
     const std::string table = folder / "guests.xlsx";
-    put("guests.xlsx", "");
+    put("old/guests.xlsx", "");
+    fs::create_symlink("old/guests.xlsx", table);
     const std::string make =
         "import sys, zipfile; z = zipfile.ZipFile(sys.argv[1], 'w'); "
         "z.writestr('xl/sharedStrings.xml', '<sst><si><t>Ann</t></si><si><t>yes</t></si></sst>'); "
@@ -1092,3 +1093,4 @@ TEST_F(FilesOfTheUser, KeepThePicturesOfADocument) {
 
 } // namespace
 } // namespace zizo
+    EXPECT_TRUE(fs::is_symlink(table));

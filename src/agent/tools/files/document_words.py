@@ -18,6 +18,7 @@ import tempfile
 import zipfile
 
 path, old, new = sys.argv[1:4]
+path = os.path.realpath(path)
 wanted = sys.argv[4] if len(sys.argv) > 4 else ""
 
 
