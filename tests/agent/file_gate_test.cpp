@@ -417,7 +417,7 @@ TEST_F(FilesOfTheUser, AreNotSaidToBeBackWhenOneIsNot) {
 // In a project, what a build leaves is made anew by the next, and what git knows lies in its store. What else
 // it ignores lies nowhere else.
 TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
-    put("shop/.gitignore", "build/\n*.o\n.env\ndata/\n");
+    put("shop/.gitignore", "build/\n*.o\n.env\ndata/\n*.log\n");
     put("shop/a.c", "int a;\n");
     put("shop/Makefile", "clean:\n\tgit clean -fdxq\n\ngit: \n\tgit checkout -q HEAD~1\n"
                          "\nreset:\n\tgit reset -q --hard\n\tsed -i s/./x/ .git/HEAD\n");
@@ -433,11 +433,16 @@ TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
     put("shop/data/stock.json", "[1]\n");
     EXPECT_EQ(run("make -C shop clean && make -C shop git").data.value("ok", false), true);
     EXPECT_EQ(content("shop/ideas.txt"), "(none)");
+    put("shop/night.log", "42\n");
+    put("shop/build/make.log", "made\n");
     const ToolOutcome undone = undo();
     EXPECT_EQ(content("shop/ideas.txt"), "mine\n") << undone.text;
     EXPECT_EQ(content("shop/a.c") + content("shop/a.o") + content("shop/build/out.txt"),
               "int a;\n(none)(none)");
-    EXPECT_EQ(content("shop/.env") + content("shop/data/stock.json"), "KEY=1\n[1]\n") << undone.text;
+    EXPECT_EQ(content("shop/.env") + content("shop/data/stock.json") + content("shop/night.log"),
+              "KEY=1\n[1]\n42\n")
+        << undone.text;
+    EXPECT_FALSE(is_there(folder / "shop/build"));
 
     put("shop/a.c", "int mine;\n");
     const std::string head = content("shop/.git/HEAD");

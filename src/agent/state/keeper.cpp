@@ -354,14 +354,18 @@ void add_collisions(FileChanges& changes, const Replay& replay) {
 // The next build makes it anew.
 void leave_out_build_output(std::vector<FileChange>& files) {
     std::vector<fs::path> paths;
+bool is_build_output(const FileChange& change) {
+    const std::string path = change.path.lexically_relative(repository_around(change.path));
+    return name_is_taken(change.place()) ? is_made_by_build(path) : is_surely_made_by_build(path);
+}
+
     for (const FileChange& change : files) // a folder that is gone looks like a file
         if (!change.is_moved)
             paths.push_back(S_ISDIR(change.mode.value_or(0)) ? change.path / "" : change.path);
     const auto ignored = ignored_by_git(paths, real_home());
     std::erase_if(files, [&](const FileChange& change) {
         return !change.is_moved && (ignored.contains(change.path) || ignored.contains(change.path / "")) &&
-               (change.is_made() ||
-                is_made_by_build(change.path.lexically_relative(repository_around(change.path)).native()));
+               (change.is_made() || is_build_output(change));
     });
 }
 

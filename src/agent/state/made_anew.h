@@ -28,18 +28,29 @@ constexpr bool is_made_by_tools(std::string_view path) {
     return holds_name(path, names);
 }
 
+template<std::size_t count>
+constexpr bool ends_in_one_of(std::string_view path, const std::string_view (&endings)[count]) {
+    for (const std::string_view ending : endings)
+        if (path.ends_with(ending)) return true;
+    return false;
+}
+
 // By a build too, in a project. The user's own may be called so, or lie there: this only counts together with
 // what git ignores, which holds his keys, local databases and uploads as well.
-constexpr bool is_made_by_build(std::string_view path_in_project) {
+constexpr bool is_surely_made_by_build(std::string_view path_in_project) {
     constexpr std::string_view names[] = {"venv",  "build",      "dist",       "out",         "target",
                                           "obj",   "vendor",     ".next",      ".nuxt",       "coverage",
                                           "Pods",  "CMakeFiles", ".terraform", ".cache",      "htmlcov",
                                           "_site", ".eggs",      ".DS_Store",  "cmake-build-"};
-    constexpr std::string_view endings[] = {".o",   ".obj", ".a",   ".so",   ".pyc", ".class",
-                                            ".tmp", ".map", ".log", ".orig", ".rej", ".swp"};
-    for (const std::string_view ending : endings)
-        if (path_in_project.ends_with(ending)) return true;
-    return is_made_by_tools(path_in_project) || holds_name(path_in_project, names);
+    constexpr std::string_view endings[] = {".o", ".obj", ".a", ".so", ".pyc", ".class"};
+    return ends_in_one_of(path_in_project, endings) || is_made_by_tools(path_in_project) ||
+           holds_name(path_in_project, names);
+}
+
+// Or has an ending that other files have as well, such as measurements.
+constexpr bool is_made_by_build(std::string_view path_in_project) {
+    constexpr std::string_view endings[] = {".tmp", ".map", ".log", ".orig", ".rej", ".swp"};
+    return ends_in_one_of(path_in_project, endings) || is_surely_made_by_build(path_in_project);
 }
 
 // Where they keep theirs.
