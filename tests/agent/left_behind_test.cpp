@@ -249,6 +249,8 @@ TEST_F(WhatATaskLeaves, IsACommitOfWhichItKnowsWhatIsTheUsers) {
     EXPECT_EQ(said_of("echo c >> b; git commit -qa --amend --no-edit"), "") << "it was committed already";
     EXPECT_EQ(said_of("git rm -q --cached notes; echo notes > .gitignore; git add -A; git commit -qm c"), "")
         << "he keeps it";
+    in_shop("mkdir src && echo a > src/a && git add . && git commit -qm src");
+    EXPECT_EQ(said_of("mv src lib; echo new > b; git add -A; git commit -qm lib"), "") << "it is only moved";
 }
 
 } // namespace

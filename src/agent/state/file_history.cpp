@@ -257,14 +257,12 @@ void FileHistory::remove_old_folders() const {
     }
 }
 
-std::vector<std::string> FileHistory::changed_files(std::span<const std::string> tasks) const {
-    std::vector<std::string> files;
+std::vector<FileHistory::Changed> FileHistory::changed_files(std::span<const std::string> tasks) const {
+    std::vector<Changed> files;
     std::set<std::string> named;
     for (const auto& [call, snap] : changes_of(tasks))
         if (!snap.suspected && named.insert(snap.path).second)
-            files.push_back(snap.moved_to ? fmt::format("{} (now {})", snap.path,
-                                                        to_valid_utf8(snap.new_place().string()))
-                                          : snap.path);
+            files.push_back({snap.place(), snap.new_place()});
     return files;
 }
 

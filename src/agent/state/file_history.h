@@ -77,8 +77,11 @@ public:
     // Of what has gone on behind the task's calls, and has ended. Each is given once.
     std::vector<FileChanges::Collision> collisions_behind_calls(const std::string& task);
 
-    // For whoever goes on in the same conversation: the newest first, none twice, with their new names.
-    std::vector<std::string> changed_files(std::span<const std::string> tasks) const;
+    // For whoever goes on in the same conversation: the newest first, none twice.
+    struct Changed {
+        fs::path path, now; // empty: it lies there still
+    };
+    std::vector<Changed> changed_files(std::span<const std::string> tasks) const;
 
     // Which files an undo is about may only be known here, so the caller is asked before one is touched. The
     // tasks are those of one conversation, the newest first.

@@ -117,8 +117,8 @@ std::vector<std::string> others_work_committed(const RunServices& services, cons
     const auto changed = services.file_history.changed_files(services.past_tasks.in_conversation_of(task));
     const auto is_of_a_task = [&](const fs::path& file) {
         return services.known_files.has_made(task, file) ||
-               std::ranges::any_of(changed, [&](const std::string& path) {
-                   return path_within_dir(file, path) || path.ends_with("(now " + file.string() + ")");
+               std::ranges::any_of(changed, [&](const FileHistory::Changed& one) {
+                   return path_within_dir(file, one.now.empty() ? one.path : one.now);
                });
     };
     const auto committed = newly_committed(repository, commits.back());

@@ -58,9 +58,12 @@ std::string left_by_earlier_tasks(const RunServices& services, const std::string
             lines.push_back(
                 on_one_line(fmt::format("- {} job {}: {} ({}, in {})", job.running ? "running" : "failed",
                                         job.job_id, job.name, job.command, job.cwd)));
-    auto files = services.file_history.changed_files(services.past_tasks.in_conversation_of(task));
-    const std::size_t more = files.size() - std::min(files.size(), most_files);
-    files.resize(files.size() - more);
+    const auto changed = services.file_history.changed_files(services.past_tasks.in_conversation_of(task));
+    const std::size_t more = changed.size() - std::min(changed.size(), most_files);
+    std::vector<std::string> files;
+    for (const auto& [path, now] : changed | std::views::take(most_files))
+        files.push_back(to_valid_utf8(path.native()) +
+                        (now.empty() ? "" : fmt::format(" (now {})", to_valid_utf8(now.native()))));
     if (!files.empty())
         lines.push_back(
             "- files changed last: " + on_one_line(join(files, ", ")) +
