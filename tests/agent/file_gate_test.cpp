@@ -431,10 +431,10 @@ TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
     put("shop/a.o", "made\n");
     put("shop/.env", "KEY=1\n");
     put("shop/data/stock.json", "[1]\n");
-    EXPECT_EQ(run("make -C shop clean && make -C shop git").data.value("ok", false), true);
-    EXPECT_EQ(content("shop/ideas.txt"), "(none)");
     put("shop/night.log", "42\n");
     put("shop/build/make.log", "made\n");
+    EXPECT_EQ(run("make -C shop clean && make -C shop git").data.value("ok", false), true);
+    EXPECT_EQ(content("shop/ideas.txt"), "(none)");
     const ToolOutcome undone = undo();
     EXPECT_EQ(content("shop/ideas.txt"), "mine\n") << undone.text;
     EXPECT_EQ(content("shop/a.c") + content("shop/a.o") + content("shop/build/out.txt"),
@@ -653,6 +653,20 @@ TEST_F(FilesOfTheUser, AreMeantWhereATaskDeletesThemBesideItsOwn) {
         EXPECT_EQ(asked_by([&] { run(replace_all(line, "THERE", there)); }), 1u) << what;
         EXPECT_TRUE(is_there(folder / "Trip/plan.txt")) << what;
     }
+}
+
+// What a film keeps on the disk is no room that was used for copies.
+TEST_F(FilesOfTheUser, ComeBackAfterSomethingLargeWasDeleted) {
+    put("film", "");
+    fs::resize_file(folder / "film", fs::space(folder).available / 2); // takes no room itself
+    put("photo", std::string(3 << 20, 'x'));
+    user_agrees = true; // there is no room to copy it
+    EXPECT_THAT(run("rm film").data.value("disk_space", ""), HasSubstr("after three days"));
+    EXPECT_FALSE(run("echo small > photo").data.contains("undo_warning"));
+    EXPECT_FALSE(call("delete_file", {{"path", folder / "photo"}}).data.contains("disk_space"));
+    undo();
+    undo();
+    EXPECT_EQ(fs::file_size(folder / "photo"), 3u << 20);
 }
 
 TEST_F(FilesOfTheUser, AreNotDeletedByWhatIsTypedIntoAJobEither) {
@@ -1026,6 +1040,7 @@ TEST_F(FilesOfTheUser, ChangeInTheCellThatIsMeant) {
     EXPECT_THAT(run("unzip -p guests.xlsx").data.value("stdout", ""),
                 testing::AllOf(HasSubstr("<t>yes</t>"), HasSubstr(R"(r="B1" t="s"><v>1</v>)"),
                                HasSubstr(R"(r="B2" s="3" t="inlineStr"><is><t>no</t>)")));
+    EXPECT_TRUE(fs::is_symlink(table));
 }
 
 TEST_F(FilesOfTheUser, HaveTimesThatAreChangedAsTheyAreShown) {
@@ -1098,4 +1113,3 @@ TEST_F(FilesOfTheUser, KeepThePicturesOfADocument) {
 
 } // namespace
 } // namespace zizo
-    EXPECT_TRUE(fs::is_symlink(table));

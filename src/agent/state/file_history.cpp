@@ -86,8 +86,9 @@ std::uint64_t FileHistory::room() const {
     if (!make_private_folder(folder_) || ::access(folder_.c_str(), W_OK) != 0) return 0;
     const fs::space_info disk = fs::space(folder_, unknown);
     if (unknown || disk.available < 4 * mebibyte) return 0; // the list needs room too
-    const std::uint64_t most = disk.available / 10;
-    return std::clamp(most - std::min<std::uint64_t>(most, bytes_kept_), mebibyte, most_of_a_call);
+    // The copies are counted in, though what they keep may have been on the disk before, such as a film.
+    const std::uint64_t most = disk.available / 10, least = disk.available / 100;
+    return std::min(std::max(most - std::min<std::uint64_t>(most, bytes_kept_), least), most_of_a_call);
 }
 
 Kept FileHistory::keep(const std::string& task, std::string_view tool, std::span<const ChangedPath> paths,
@@ -184,6 +185,7 @@ void FileHistory::take_over(const Kept& kept, FileChanges& changes) {
         if (!needed.contains(copy.filename())) ::unlink(copy.c_str());
     each_on_all_cores(snaps, [&](Snap& snap) { note_what_is_left(snap, changes.files[snap.seq - 1]); });
     // It has happened, and only can't be undone.
+        if (!name_is_taken(change.place())) changes.kept_bytes += copy.size;
     const auto listed = made ? replace_file(list_of(call).path(), write_record(snaps), Access::only_the_owner,
                                             SafeFrom::crashes)
                              : made;

@@ -44,6 +44,7 @@ struct FileChanges {
     std::vector<Collision> collisions;
     std::vector<std::filesystem::path> stayed; // which were to get the name of another, as by `mv -n`
     std::set<std::string> rewritten;           // by the call, and by nobody else since
+    std::uint64_t kept_bytes = 0;              // of what was deleted, which their copies go on taking
     std::optional<std::string> warning;        // for the model: what can't be undone, and why
 };
 

@@ -316,6 +316,7 @@ void FileGate::call_ended(ToolOutcome& outcome) {
         outcome.data["unsaved_changes"] = *note;
     if (outcome.failed()) return;
     if (changes.warning) outcome.data["undo_warning"] = *changes.warning;
+    if (changes.kept_bytes > 1'000'000'000) outcome.data["disk_space"] = notes::space_comes_back;
     auto& collisions = changes.collisions;
     if (!std::ranges::all_of(collisions, &FileChanges::Collision::may_be_meant)) {
         outcome.data["ok"] = false;

@@ -73,6 +73,8 @@ inline constexpr char files_not_moved[] =
 inline constexpr char joined_line[] =
     "{} did not end with a line break, so its last line goes on with what was added: \"{}\". If that is "
     "wrong, part it with edit_file.";
+inline constexpr char space_comes_back[] = "The space on the disk comes back after three days: until then "
+                                           "undo_edit can bring back what was deleted.";
 inline constexpr char ended_halfway[] =
     "Files that were there before have other content now. If running this again would do something twice, "
     "take it back with undo_edit first. ";
