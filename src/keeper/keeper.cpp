@@ -101,8 +101,14 @@ extern "C" {
 
 int unlinkat(int folder, const char* path, int flags) noexcept {
     if (keeper::is_forbidden(folder, path)) return -1;
-    File(folder, path, stay).note(Deed::removes);
-    return NEXT(unlinkat)(folder, path, flags);
+    const File file(folder, path, stay), copy = file.copy_on_another_disk();
+    if (copy.is_found())
+        copy.is_only_copy_of(file);
+    else
+        file.note(Deed::removes);
+    const int failed = NEXT(unlinkat)(folder, path, flags);
+    if (failed == 0 && copy.is_found()) copy.note(Deed::carries, file);
+    return failed;
 }
 int unlink(const char* path) noexcept { return unlinkat(AT_FDCWD, path, 0); }
 int rmdir(const char* path) noexcept { return unlinkat(AT_FDCWD, path, AT_REMOVEDIR); }
@@ -122,6 +128,7 @@ int renameat2(int folder, const char* from, int new_folder, const char* to, unsi
         File(new_folder, to, stay).note(Deed::renames, file);
     else if (!replaces && !other.is_missing() && other.is_folder() == file.is_folder())
         file.note(Deed::stays); // unless `mv` has only looked whether that is a folder
+    if (failed != 0 && errno == EXDEV) file.is_to_move(new_folder, to, !other.is_missing());
     return failed;
 }
 int renameat(int folder, const char* from, int new_folder, const char* to) noexcept {

@@ -24,6 +24,25 @@ struct LastFile {
 };
 __attribute__((tls_model("initial-exec"))) thread_local LastFile last_file{};
 
+// What a program wanted to rename, though the new name is on another disk. Several threads may be at that.
+struct Move {
+    char from[longest_path], to[longest_path];
+    bool is_taken; // by a folder, which keeps what it holds
+} moves[8];
+unsigned moves_begun = 0;
+
+// That of the file itself, or of a folder around it.
+const Move* last_move_of(const char* path) {
+    for (unsigned i = 1; i <= std::size(moves); ++i) {
+        const Move& move = moves[(moves_begun - i) % std::size(moves)];
+        const std::size_t length = std::strlen(move.from);
+        if (length > 0 && std::strncmp(path, move.from, length) == 0 &&
+            (!path[length] || path[length] == '/'))
+            return &move;
+    }
+    return nullptr;
+}
+
 bool is_git() { return std::strcmp(program_invocation_short_name, "git") == 0; }
 
 // It finds its own way back. Not so where it is told to throw work away.
@@ -86,6 +105,14 @@ bool belongs_to_programs(const char* path) {
         if (const char* cache = strcasestr(hidden, "cache"); cache && std::strchr(cache, '/'))
             return !is_named(path);
     return false;
+}
+
+bool takes_mark_away(const char* place) {
+    char target[8] = "";
+    const bool is_marked =
+        readlink(place, target, sizeof target - 1) > 0 && std::strcmp(target, needs_no_copy) == 0;
+    if (is_marked) unlink_ours(place);
+    return is_marked;
 }
 
 // Of the disk, on which what a link keeps goes on taking the room that it had.
@@ -266,6 +293,46 @@ void File::need_no_copy() const {
     syscall(SYS_symlinkat, needs_no_copy, AT_FDCWD, place);
 }
 
+void File::is_to_move(int folder, const char* path, bool is_taken) const {
+    if (!keeper().folder || !is_found() || keeper().works_for != Deed::the_task) return;
+    const SameError same;
+    int length = int(std::strlen(path));
+    while (length > 1 && path[length - 1] == '/')
+        --length;
+    const auto* slash = static_cast<const char*>(memrchr(path, '/', std::size_t(length)));
+    const int name = slash ? int(slash - path) + 1 : 0;
+    Move& move = moves[moves_begun++ % std::size(moves)];
+    move.from[0] = 0;
+    move.is_taken = is_taken;
+    std::snprintf(move.to, sizeof move.to, "%.*s.", name, path);
+    const File into(folder, move.to, Links::are_followed);
+    const int needed =
+        std::snprintf(move.to, sizeof move.to, "%s/%.*s", into.path_, length - name, path + name);
+    if (needed < longest_path) std::strcpy(move.from, path_);
+}
+
+File File::copy_on_another_disk() const {
+    const Move* move = is_found() ? last_move_of(path_) : nullptr;
+    char path[longest_path];
+    if (!move || (move->is_taken && is_folder()) ||
+        std::snprintf(path, sizeof path, "%s%s", move->to, path_ + std::strlen(move->from)) >= longest_path)
+        return File();
+    const SameError same;
+    File copy(AT_FDCWD, path, Links::stay);
+    const bool is_whole = copy.is_found() &&
+                          (copy.status_.stx_mode & S_IFMT) == (status_.stx_mode & S_IFMT) &&
+                          (is_folder() || copy.size() == size());
+    return is_whole ? copy : File();
+}
+
+// Under its number there may be kept already what it was written over, and only one fits there.
+void File::is_only_copy_of(const File& deleted) const {
+    const SameError same;
+    Place place;
+    name_place(place);
+    if (!takes_mark_away(place) && access(place, F_OK) == 0) deleted.note(Deed::writes);
+}
+
 bool File::keep(Deed::Kind kind) const {
     if (is_folder()) return false;
     std::int64_t& left = keeper().room();
@@ -273,15 +340,13 @@ bool File::keep(Deed::Kind kind) const {
     if (!can_be_copied && (kind != Deed::removes || !has_free_tenth())) return false;
     Place place;
     name_place(place);
-    char target[longest_path] = "";
-    if (S_ISLNK(status_.stx_mode))
+    if (S_ISLNK(status_.stx_mode)) {
+        char target[longest_path] = "";
         return readlink(path_, target, sizeof target - 1) > 0 &&
                syscall(SYS_symlinkat, target, AT_FDCWD, place) == 0;
-    if (kind == Deed::removes && readlink(place, target, sizeof target - 1) > 0 &&
-        std::strcmp(target, needs_no_copy) == 0) {
-        unlink_ours(place); // its number may come back for a file of the user's
-        return false;
     }
+    // Its number may come back for a file of the user's.
+    if (kind == Deed::removes && takes_mark_away(place)) return false;
     // Under another name somebody may go on writing into it, as may whoever has just made it.
     const bool can_be_linked = kind == Deed::removes && status_.stx_nlink == 1 && size() > 0;
     const bool is_kept = (can_be_linked && syscall(SYS_linkat, AT_FDCWD, path_, AT_FDCWD, place, 0) == 0) ||

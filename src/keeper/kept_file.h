@@ -78,6 +78,7 @@ public:
     explicit File(int descriptor); // that is open
 
     const char* path() const { return path_; }
+    bool is_found() const { return path_[0] != 0; }
     bool is_missing() const { return is_missing_; }
     bool is_folder() const { return S_ISDIR(status_.stx_mode); }
     std::int64_t size() const { return std::int64_t(status_.stx_size); }
@@ -88,6 +89,11 @@ public:
     void note(Deed::Kind kind, const File& origin) const; // from where it has its name
     static void note_end_of_writing(int descriptor, bool is_new);
     static void tell_of_last_file(); // which this thread has made
+
+    // A `rename` to another disk fails. Most programs then copy what they wanted to move, and delete it here.
+    void is_to_move(int folder, const char* path, bool is_taken) const;
+    File copy_on_another_disk() const; // mostly there is none
+    void is_only_copy_of(const File& deleted) const;
 
 private:
     File() { path_[0] = 0; }

@@ -655,6 +655,42 @@ TEST_F(FilesOfTheUser, AreMeantWhereATaskDeletesThemBesideItsOwn) {
     }
 }
 
+// Scripts write over what has the name already, and then delete what they have copied.
+TEST_F(FilesOfTheUser, DoNotVanishOnAnotherDiskUnderOneName) {
+    const TestFolder disk("/dev/shm");
+    const std::string photo(100'000, 'x'),
+        script = "import os, shutil\nfor n in \"Ann\", \"Kim\", \"Tom\": shutil.move(n + \"/1.jpg\", \"" +
+                 (disk / "1.jpg").string() + "\")";
+    for (const char* name : {"Ann/1.jpg", "Kim/1.jpg", "Tom/1.jpg"})
+        put(name, photo + name);
+    const ToolOutcome moved = run("python3 -c '" + script + "'");
+    EXPECT_EQ(moved.data.value("ok", true), false);
+    EXPECT_THAT(moved.data.value("files_replaced", ""),
+                AllOf(StartsWith("2 "), HasSubstr("Ann/1.jpg is gone"), HasSubstr("Kim/1.jpg is gone")));
+    undo();
+    for (const char* name : {"Ann/1.jpg", "Kim/1.jpg", "Tom/1.jpg"})
+        EXPECT_TRUE(content(name) == photo + name) << name;
+    EXPECT_TRUE(fs::is_empty(disk.path()));
+}
+
+TEST_F(FilesOfTheUser, StayWhereTheyAreWhenTheirCardIsGone) {
+    const TestFolder disk("/dev/shm");
+    const fs::path card = disk / "card";
+    ASSERT_TRUE(replace_file(card / "film", "film"));
+    put("letter", "letter");
+    run("mv " + (card / "film").string() + " .");
+    fs::rename(card, disk / "elsewhere");
+    const ToolOutcome undone = undo();
+    EXPECT_TRUE(undone.failed());
+    EXPECT_THAT(undone.text, HasSubstr("the disk that it came from isn't there"));
+    EXPECT_EQ(content("film"), "film");
+    EXPECT_FALSE(is_there(card));
+    fs::rename(disk / "elsewhere", card);
+    undo();
+    EXPECT_EQ(read_file(card / "film").value_or(""), "film");
+    EXPECT_EQ(content("film"), "(none)");
+}
+
 // What a film keeps on the disk is no room that was used for copies.
 TEST_F(FilesOfTheUser, ComeBackAfterSomethingLargeWasDeleted) {
     put("film", "");

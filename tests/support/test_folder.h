@@ -9,8 +9,8 @@ namespace zizo {
 // An empty folder that goes away with the test.
 class TestFolder {
 public:
-    TestFolder() {
-        std::string name = std::filesystem::temp_directory_path() / "zizo-test-XXXXXX";
+    explicit TestFolder(const std::filesystem::path& in = std::filesystem::temp_directory_path()) {
+        std::string name = in / "zizo-test-XXXXXX";
         path_ = std::filesystem::canonical(::mkdtemp(name.data()));
     }
     TestFolder(const TestFolder&) = delete;

@@ -1,6 +1,7 @@
 #include "agent/state/file_history.h"
 
 #include "agent/state/file_copies.h"
+#include "agent/state/moves_back.h"
 #include "agent/state/paths.h"
 #include "base/all_cores.h"
 #include "base/encoding.h"
@@ -115,6 +116,9 @@ Snap FileHistory::snap_of(const FileChange& change, const Kept& kept) const {
     if (change.is_moved) snap.moved_to = percent_encode(change.now.native());
     if (change.is_suspected && kept.keeper->goes_on()) snap.suspected = true;
     if (change.has_other_names) snap.in_place = true;
+    if (change.is_moved && !lie_on_same_disk(change.path, change.now) &&
+        !lie_on_same_disk(change.path, folder_))
+        snap.other_disk = true;
     return snap;
 }
 

@@ -37,12 +37,14 @@ struct Snap {
     std::optional<bool> in_place{};        // the call has written into the very file, also under other names
     std::optional<int> mode{};             // that the call has changed; without a copy only that
 
+    std::optional<bool> other_disk{};      // it was moved from one that may be taken out, such as a card
     static constexpr auto fields() {
         return record(field("seq", &Snap::seq), field("path", &Snap::path), field("backup", &Snap::backup),
                       field("tool", &Snap::tool), field("at", &Snap::at),
                       field("bytes", &Snap::bytes).left_out(), field("moved_to", &Snap::moved_to).left_out(),
                       field("left", &Snap::left).left_out(), field("suspected", &Snap::suspected).left_out(),
-                      field("in_place", &Snap::in_place).left_out(), field("mode", &Snap::mode).left_out());
+                      field("in_place", &Snap::in_place).left_out(), field("mode", &Snap::mode).left_out(),
+                      field("other_disk", &Snap::other_disk).left_out());
     }
     fs::path place() const;
     fs::path new_place() const; // of what was moved
@@ -89,7 +91,8 @@ public:
     using WasInterrupted = std::function<bool(const std::string& task)>;
     ToolOutcome undo_edit_restore(
         std::span<const std::string> tasks, const ToolArguments& arguments, const MayChange& may_change,
-        const WasInterrupted& was_interrupted = [](const std::string&) { return false; });
+        const WasInterrupted& was_interrupted = [](const std::string&) { return false; },
+        std::stop_token stop = {});
 
 private:
     using Snaps = std::vector<Snap>;
@@ -123,9 +126,10 @@ private:
     ToolOutcome list_changes(std::span<const std::string> tasks) const;
     ToolOutcome nothing_to_undo(std::span<const std::string> tasks) const;
     Result<std::string> undo(const Found& found); // what has become of it
-    static std::vector<Result<std::string>> undo_moves(std::span<const Found> moved);
+    static std::vector<Result<std::string>> undo_moves(std::span<const Found> moved, std::stop_token stop);
+    Result<> disk_is_there(const Snap& moved, const AllFound& with) const;
     Result<fs::path> what_comes_back(const Found& found, const fs::path& old);
-    ToolOutcome undo_all(AllFound found, const MayChange& may_change);
+    ToolOutcome undo_all(const AllFound& found, const MayChange& may_change, std::stop_token stop);
     std::string changed_besides(const AllFound& undone) const; // by the same task
 
     static constexpr std::string_view taken_back = "taken-back"; // no task is called so

@@ -253,12 +253,26 @@ Result<std::string> FileHistory::undo(const Found& found) {
     return detail;
 }
 
-std::vector<Result<std::string>> FileHistory::undo_moves(std::span<const Found> moved) {
+// A card that was taken out leaves no folder, or an empty one on our own disk. One that the call itself has
+// removed there comes back with what lay in it.
+Result<> FileHistory::disk_is_there(const Snap& moved, const AllFound& with) const {
+    const fs::path folder = moved.place().parent_path();
+    const auto has_removed_it = [&](const Found& one) {
+        return S_ISDIR(one.snap.mode.value_or(0)) && one.snap.place() == folder;
+    };
+    if (!lie_on_same_disk(folder, folder_) &&
+        (leads_to_folder(folder) || std::ranges::any_of(with, has_removed_it)))
+        return {};
+    return fail(fmt::format("Could not undo {}: the disk that it came from isn't there, so it stays {}.",
+                            moved.path, to_valid_utf8(moved.new_place().native())));
+}
+
+std::vector<Result<std::string>> FileHistory::undo_moves(std::span<const Found> moved, std::stop_token stop) {
     std::vector<MoveBack> moves;
     for (const Found& one : moved)
         moves.push_back({one.snap.new_place(), one.snap.place()});
     std::vector<Result<std::string>> undone;
-    for (std::size_t i = 0; const Result<>& result : move_all_back(moves)) {
+    for (std::size_t i = 0; const Result<>& result : move_all_back(moves, stop)) {
         const Snap& snap = moved[i++].snap;
         if (!result)
             undone.push_back(could_not_undo(snap, result.error()));
@@ -269,24 +283,25 @@ std::vector<Result<std::string>> FileHistory::undo_moves(std::span<const Found> 
     return undone;
 }
 
-ToolOutcome FileHistory::undo_all(AllFound found, const MayChange& may_change) {
+ToolOutcome FileHistory::undo_all(const AllFound& found, const MayChange& may_change, std::stop_token stop) {
     std::vector<std::string> details, files;
     std::vector<Failure> failures;
     std::set<std::uint64_t> done;
     const fs::path call = found.front().call;
     (void)make_private_folder(folder_ / taken_back); // or what would come to lie there stays
     const Snap last = found.back().snap;
-    const std::size_t count = found.size();
-    std::erase_if(found, [&](const Found& one) {
-        const auto allowed = may_change(one.snap.place());
-        if (!allowed) failures.push_back(allowed.error());
-        return !allowed;
-    });
     std::map<Stage, AllFound> stages;
-    for (const Found& one : found)
-        stages[stage_of(one.snap)].push_back(one);
+    for (const Found& one : found) {
+        auto can_be_undone = may_change(one.snap.place());
+        if (can_be_undone && one.snap.other_disk) can_be_undone = disk_is_there(one.snap, found);
+        if (can_be_undone)
+            stages[stage_of(one.snap)].push_back(one);
+        else
+            failures.push_back(can_be_undone.error());
+    }
     for (const auto& [stage, those] : stages) {
-        const auto moved = stage == Stage::moves ? undo_moves(those) : std::vector<Result<std::string>>();
+        const auto moved =
+            stage == Stage::moves ? undo_moves(those, stop) : std::vector<Result<std::string>>();
         for (std::size_t i = 0; i < those.size(); ++i) {
             const auto undone = stage == Stage::moves ? moved[i] : undo(those[i]);
             if (!undone) failures.push_back(undone.error());
@@ -298,7 +313,7 @@ ToolOutcome FileHistory::undo_all(AllFound found, const MayChange& may_change) {
     }
     forget(call, done);
     bytes_kept_ = size_of_all(folder_);
-    if (count == 1 && !failures.empty()) return tool_error(failures.front());
+    if (found.size() == 1 && !failures.empty()) return tool_error(failures.front());
     std::vector<std::string> sentences; // what is left to do comes first
     std::ranges::transform(failures, std::back_inserter(sentences), &Failure::sentence);
     std::ranges::move(details, std::back_inserter(sentences));
@@ -328,8 +343,8 @@ std::string FileHistory::changed_besides(const AllFound& undone) const {
 }
 
 ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, const ToolArguments& arguments,
-                                           const MayChange& may_change,
-                                           const WasInterrupted& was_interrupted) {
+                                           const MayChange& may_change, const WasInterrupted& was_interrupted,
+                                           std::stop_token stop) {
     take_over_from(Jobs::all);
     const std::lock_guard held(lock_);
     if (arguments.flag("list")) return list_changes(tasks);
@@ -350,7 +365,7 @@ ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, c
                 return nothing;
             }
         }
-        ToolOutcome outcome = undo_all(found, may_change);
+        ToolOutcome outcome = undo_all(found, may_change, stop);
         if (const std::string others = changed_besides(found); !others.empty() && !outcome.failed())
             outcome.data["note"] =
                 fmt::format("The same task has also changed {}, which is still so. undo_edit again takes "
@@ -363,7 +378,7 @@ ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, c
         return nothing_changed(
             "Nothing to undo: no snapshot exists for that file. (Only what the agent's tools and commands "
             "changed in the last 3 days is kept.)");
-    return undo_all({*found}, may_change);
+    return undo_all({*found}, may_change, stop);
 }
 
 } // namespace zizo

@@ -44,6 +44,7 @@ struct Deed {
         has_written,
         removes, // or replaces; it may fail
         renames,
+        carries, // to another disk, where a copy of it lies already
         makes,
         names, // gives a file one more name
         sets_mode,

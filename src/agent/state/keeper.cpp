@@ -190,7 +190,7 @@ private:
         if (deed.whom != Deed::the_task) return;
         // It may have failed, also where a folder isn't empty.
         if (deed.kind == Deed::removes && !S_ISDIR(deed.mode)) places[path] = {};
-        if (deed.kind == Deed::renames) move(origin, path, deed.number);
+        if (deed.kind == Deed::renames || deed.kind == Deed::carries) move(origin, path, deed);
         if (deed.kind == Deed::stays) stayed.insert(path);
         if (deed.kind == Deed::names) other_names_.try_emplace(deed.number, name_before(origin));
         if (deed.kind == Deed::makes || deed.kind == Deed::names) places[path] = {"", deed.number};
@@ -231,11 +231,14 @@ private:
         return inner;
     }
 
-    void move(const std::string& from, const std::string& to, const Number& number) {
-        const Place itself{name_before(from), number};
-        const auto inner = take_out(from);
+    void move(const std::string& from, const std::string& to, const Deed& deed) {
+        const Place itself{name_before(from), deed.number};
+        auto inner = take_out(from);
         places[from] = {};
-        take_out(to);
+        if (deed.kind == Deed::carries)
+            inner.clear(); // that has gone there before its folder
+        else
+            take_out(to);
         stayed.erase(from);
         lost_at_.erase(from); // it has only been written anew
         if (const auto loss = lost_at_.find(to); loss != lost_at_.end() && !itself.before.empty()) {
@@ -351,9 +354,6 @@ void add_collisions(FileChanges& changes, const Replay& replay) {
     }
 }
 
-// The next build makes it anew.
-void leave_out_build_output(std::vector<FileChange>& files) {
-    std::vector<fs::path> paths;
 bool is_build_output(const FileChange& change) {
     const std::string path = change.path.lexically_relative(repository_around(change.path));
     return name_is_taken(change.place()) ? is_made_by_build(path) : is_surely_made_by_build(path);

@@ -1,7 +1,10 @@
 #include "agent/state/moves_back.h"
 
 #include "base/encoding.h"
+#include "base/file_identity.h"
 #include "base/file_names.h"
+#include "base/process.h"
+#include "base/text.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -29,16 +32,42 @@ bool holds_any(const Places& places, const fs::path& folder) {
     return inner != places.end() && inner->starts_with(folder.native() + '/');
 }
 
-Result<> move_back(const fs::path& now, const fs::path& then) {
+// With all that belongs to it. Half of it never gets its name there.
+Result<> move_to_other_disk(const fs::path& now, const fs::path& then, const std::stop_token& stop) {
+    const fs::path beside = then.parent_path() / ("." + random_uuid());
+    const auto copied = run_process({{"cp", "-aT", "--", now, beside}}, {.limit = 24h}, stop);
+    Result<> moved;
+    if (!copied)
+        moved = std::unexpected(copied.error());
+    else if (!copied->succeeded())
+        moved = fail(copied->error.head.empty() ? "Stopped" : std::string(trim(copied->error.head)));
+    else
+        moved = rename_without_replacing(beside, then);
+    std::error_code failure;
+    fs::remove_all(moved ? now : beside, failure);
+    return moved;
+}
+
+Result<> move_back(const fs::path& now, const fs::path& then, const std::stop_token& stop) {
     std::error_code unknown;
     fs::create_directories(then.parent_path(), unknown); // an emptied folder may be gone since
     ::rmdir(then.c_str());                               // an empty folder gives way
-    return rename_without_replacing(now, then);
+    return name_is_taken(now) && !lie_on_same_disk(now, then) ? move_to_other_disk(now, then, stop)
+                                                              : rename_without_replacing(now, then);
 }
 
 } // namespace
 
-std::vector<Result<>> move_all_back(const std::vector<MoveBack>& moves) {
+bool lie_on_same_disk(const fs::path& path, const fs::path& other) {
+    const auto disk_of = [](fs::path at) {
+        while (!name_is_taken(at) && at.has_relative_path())
+            at = at.parent_path();
+        return identity_of(at, LastLink::stays).device;
+    };
+    return disk_of(path) == disk_of(other);
+}
+
+std::vector<Result<>> move_all_back(const std::vector<MoveBack>& moves, std::stop_token stop) {
     Places places;
     for (const MoveBack& move : moves)
         places.insert({move.now, move.then});
@@ -58,8 +87,8 @@ std::vector<Result<>> move_all_back(const std::vector<MoveBack>& moves) {
     std::vector<Result<>> results(moves.size());
     std::ranges::sort(order, {}, [&](std::size_t i) { return moves[i].then.native(); });
     for (const std::size_t i : order) {
-        results[i] = move_back(lies_at[i], moves[i].then);
-        if (!results[i] && lies_at[i] != moves[i].now) (void)move_back(lies_at[i], moves[i].now);
+        results[i] = move_back(lies_at[i], moves[i].then, stop);
+        if (!results[i] && lies_at[i] != moves[i].now) (void)move_back(lies_at[i], moves[i].now, stop);
     }
     return results;
 }
