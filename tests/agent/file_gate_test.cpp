@@ -1,3 +1,4 @@
+#include "agent/state/paths.h"
 #include "agent/tools/commands/command_request.h"
 #include "agent/tools/commands/run_command.h"
 #include "agent/tools/files/create_document.h"
@@ -5,6 +6,7 @@
 #include "agent/tools/files/file_search.h"
 #include "agent/tools/files/files.h"
 #include "agent/tools/files/undo.h"
+#include "base/file_names.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "base/zip_archive.h"
@@ -652,6 +654,62 @@ TEST_F(FilesOfTheUser, AreMeantWhereATaskDeletesThemBesideItsOwn) {
         happens();
         EXPECT_EQ(asked_by([&] { run(replace_all(line, "THERE", there)); }), 1u) << what;
         EXPECT_TRUE(is_there(folder / "Trip/plan.txt")) << what;
+    }
+}
+
+// Though the task has made what else lies there, or nobody keeps it.
+TEST_F(FilesOfTheUser, StayHisWhereverATaskMovesThem) {
+    const TestFolder disk("/dev/shm");
+    const fs::path cloud = agent.home / "Cloud", link = agent.home / "Pictures";
+    const std::string by_command = "mv *.txt old THERE",
+                      by_script = "python3 -c 'import glob, shutil\n"
+                                  "for f in [\"old\"] + glob.glob(\"*.txt\"): shutil.move(f, \"THERE\")'";
+    const struct {
+        fs::path place;
+        std::string move, removal;
+    } cases[] = {
+        {disk / "work", by_command, "rm -f THERE/*.txt"},
+        {disk / "work", by_script, "rm -r THERE/old"},
+        {link / "work", by_command, "rm -r THERE/old"},
+        {agent.home.temporary() / "work", by_script, "find THERE -name '*.txt' -delete"},
+        {agent_scratch_dir() / "work", "mkdir x; mv *.txt old x; mv x/* THERE; rmdir x", "rm -f THERE/*.txt"},
+    };
+    for (const auto& [place, move, removal] : cases) {
+        SCOPED_TRACE(place.string() + ": " + move);
+        for (const fs::path& old : {folder, cloud, link, place})
+            fs::remove_all(old);
+        for (const char* name : {"a.txt", "b.txt", "old/c.txt", "old/node_modules/d.js"})
+            put(name, name);
+        fs::create_directories(cloud);
+        fs::create_directory_symlink(cloud, link);
+        const auto lie_there = [&] {
+            return read_file(place / "a.txt").value_or("") + read_file(place / "old/c.txt").value_or("") ==
+                   "a.txtold/c.txt";
+        };
+        const auto first = mandate = std::make_shared<Mandate>();
+        const auto here = [&](const std::string& line) { return replace_all(line, "THERE", place.native()); };
+        run(here("mkdir THERE"));
+        EXPECT_EQ(run(here(move)).data.value("ok", false), true);
+        EXPECT_TRUE(lie_there());
+
+        EXPECT_THAT(
+            call("write_file", {{"path", place / "a.txt"}, {"content", "new"}}).data.value("error", ""),
+            StartsWith("Not written: "));
+        EXPECT_EQ(asked_by([&] { run(here(removal)); }), 1u);
+        EXPECT_TRUE(lie_there());
+
+        mandate = std::make_shared<Mandate>();
+        user_agrees = true;
+        run(here("rm THERE/a.txt THERE/old/c.txt"));
+        user_agrees = false;
+        EXPECT_FALSE(lie_there());
+        EXPECT_EQ(undo().data.value("ok", true), true);
+        EXPECT_TRUE(lie_there());
+        mandate = first;
+        const ToolOutcome undone = undo();
+        for (const char* name : {"a.txt", "b.txt", "old/c.txt", "old/node_modules/d.js"})
+            EXPECT_EQ(content(name), name) << undone.text;
+        EXPECT_FALSE(name_is_taken(place / "a.txt") || name_is_taken(place / "old"));
     }
 }
 

@@ -53,7 +53,7 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     std::string task = with_goal(request.task);
     services.checkpoints.remove_old();
     services.past_tasks.remove_old();
-    remove_old_scratch_files(services.clock);
+    remove_old_scratch_files(services.clock, services.file_history.throw_away());
     const TaskPlace place{id, request.conversation_id.value_or(""), request.user.user_id()};
     auto resumed = resume_run(services, place, task, request.resumes ? AskedBy::button : AskedBy::words);
     if (resumed) {

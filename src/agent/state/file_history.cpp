@@ -158,6 +158,11 @@ fs::path FileHistory::new_call(std::string_view task) {
 
 void FileHistory::take_over(const Kept& kept, FileChanges& changes) {
     const std::lock_guard held(lock_);
+    moved_away().call_ended(changes);
+    if (kept.keeper->watches_programs()) // of our own tools only what is to be kept was named
+        std::erase_if(changes.files, [is_throw_away = throw_away()](const FileChange& change) {
+            return is_throw_away(change.path);
+        });
     if (changes.files.empty()) {
         if (!kept.keeper->can_keep() && !kept.keeper->goes_on()) unlisted_.insert(folder_of(kept.task));
         return;
@@ -181,6 +186,7 @@ void FileHistory::take_over(const Kept& kept, FileChanges& changes) {
         }
         const FileIdentity copy = identity_of(*snap.backup, LastLink::stays);
         bytes_kept_ += copy.size;
+        if (!name_is_taken(change.place())) changes.kept_bytes += copy.size;
         if (!copy.is_there() && !changes.warning)
             changes.warning =
                 fmt::format("{} was changed, and there was no room to keep a copy of it.", snap.path);
@@ -189,7 +195,6 @@ void FileHistory::take_over(const Kept& kept, FileChanges& changes) {
         if (!needed.contains(copy.filename())) ::unlink(copy.c_str());
     each_on_all_cores(snaps, [&](Snap& snap) { note_what_is_left(snap, changes.files[snap.seq - 1]); });
     // It has happened, and only can't be undone.
-        if (!name_is_taken(change.place())) changes.kept_bytes += copy.size;
     const auto listed = made ? replace_file(list_of(call).path(), write_record(snaps), Access::only_the_owner,
                                             SafeFrom::crashes)
                              : made;

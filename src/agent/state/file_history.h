@@ -2,6 +2,7 @@
 
 #include "agent/changed_path.h"
 #include "agent/state/keeper.h"
+#include "agent/state/throw_away.h"
 #include "agent/tool.h"
 #include "base/clock.h"
 #include "base/files.h"
@@ -36,8 +37,8 @@ struct Snap {
     std::optional<bool> suspected{};       // the user may have changed it, while a job went on
     std::optional<bool> in_place{};        // the call has written into the very file, also under other names
     std::optional<int> mode{};             // that the call has changed; without a copy only that
-
     std::optional<bool> other_disk{};      // it was moved from one that may be taken out, such as a card
+
     static constexpr auto fields() {
         return record(field("seq", &Snap::seq), field("path", &Snap::path), field("backup", &Snap::backup),
                       field("tool", &Snap::tool), field("at", &Snap::at),
@@ -60,6 +61,9 @@ public:
     // For the copies of one call, in bytes: 2 GB are kept, and a tenth of what is free. 0: nothing can be
     // kept, not even what a program has changed.
     std::uint64_t room() const;
+
+    // Which paths nobody keeps anything at: there is nothing to ask about them, and nothing to undo.
+    std::function<bool(const fs::path&)> throw_away() const { return moved_away().test(); }
 
     struct Kept {
         std::string task, tool;
@@ -106,6 +110,7 @@ private:
     fs::path folder_of(std::string_view task) const;
     bool has_changed_files(std::string_view task) const { return is_there(folder_of(task)); }
     static List list_of(const fs::path& call);
+    ThrowAway moved_away() const { return ThrowAway(folder_ / "moved-away.json"); }
     std::vector<fs::path> all_tasks() const;                        // as folders
     static AllFound changes_in(const std::vector<fs::path>& tasks); // the newest first
     static fs::path copy_of(const Found& found);

@@ -3,7 +3,7 @@
 #include "agent/state/file_copies.h"
 #include "agent/state/journal.h"
 #include "agent/state/made_anew.h"
-#include "agent/state/throw_away.h"
+#include "agent/state/paths.h"
 #include "base/all_cores.h"
 #include "base/encoding.h"
 #include "base/file_names.h"
@@ -359,6 +359,9 @@ bool is_build_output(const FileChange& change) {
     return name_is_taken(change.place()) ? is_made_by_build(path) : is_surely_made_by_build(path);
 }
 
+// The next build makes it anew.
+void leave_out_build_output(std::vector<FileChange>& files) {
+    std::vector<fs::path> paths;
     for (const FileChange& change : files) // a folder that is gone looks like a file
         if (!change.is_moved)
             paths.push_back(S_ISDIR(change.mode.value_or(0)) ? change.path / "" : change.path);
@@ -413,7 +416,7 @@ Keeper::~Keeper() {
 }
 
 Result<> Keeper::can_keep() const {
-    const bool lacks_library = watches_ != Watches::nothing && environment().empty();
+    const bool lacks_library = watches_programs() && environment().empty();
     return begun_ && lacks_library ? fail("a part of the program is missing") : begun_;
 }
 
@@ -424,7 +427,7 @@ Result<> Keeper::keep(const ChangedPath& changed) {
     const bool is_deleted = changed.how == ChangedPath::How::deleted;
     const fs::path path = is_deleted ? real_place(changed.path) : real_path(changed.path);
     const auto present = look_at(path);
-    if ((present && S_ISDIR(present->stx_mode)) || path_within_dir(path, agent_scratch_dir())) return {};
+    if (present && S_ISDIR(present->stx_mode)) return {};
     named_[path] = present.has_value();
     if (!present) return {};
     const fs::path copy = folder_ / name_of_copy(number_of(*present)); // also of its other names
@@ -443,7 +446,7 @@ Result<> Keeper::keep(const ChangedPath& changed) {
 }
 
 Environment Keeper::environment() const {
-    if (watches_ == Watches::nothing) return {};
+    if (!watches_programs()) return {};
     Environment environment = environment_to_keep_in(folder_, bytes_left_);
     if (!environment.empty() && goes_on()) environment.emplace("ZIZO_KEPT_FOR", "task");
     return environment;
@@ -463,7 +466,7 @@ FileChanges Keeper::changes() {
         fs::rename(folder_, taken_, ignored);
     named_.clear();
     const Replay replay(taken_);
-    const bool by_programs = watches_ != Watches::nothing;
+    const bool by_programs = watches_programs();
     FileChanges changes;
     add_moved(changes, replay.places);
     add_changed(changes, replay, taken_);
@@ -472,7 +475,6 @@ FileChanges Keeper::changes() {
     add_collisions(changes, replay);
     std::ranges::copy_if(replay.stayed, std::back_inserter(changes.stayed), name_is_taken);
     if (by_programs) leave_out_build_output(changes.files);
-    if (by_programs) leave_out_throw_away(changes.files, &FileChange::path);
     return changes;
 }
 

@@ -71,6 +71,7 @@ public:
 
     Environment environment() const; // for the programs of the call
     bool is_in_use() const;          // by one that still runs
+    bool watches_programs() const { return watches_ != Watches::nothing; }
     bool goes_on() const { return watches_ == Watches::what_goes_on_behind_it; }
     FileChanges changes(); // since the last time; the copies last until the next
     const std::filesystem::path& copies() const { return taken_; } // also those that nobody needs

@@ -220,11 +220,11 @@ OwnScratchDir::OwnScratchDir(std::string_view task) {
 }
 OwnScratchDir::~OwnScratchDir() { own_scratch_dir.clear(); }
 
-void remove_old_scratch_files(const Clock& clock) {
+void remove_old_scratch_files(const Clock& clock, const std::function<bool(const fs::path&)>& may_go) {
     constexpr auto kept_for = std::chrono::days(3);
     std::error_code stays;
     for (const fs::directory_entry& entry : entries_in(agent_scratch_dir()))
-        if (clock.now() - last_change_in(entry) > kept_for) fs::remove_all(entry, stays);
+        if (clock.now() - last_change_in(entry) > kept_for && may_go(entry)) fs::remove_all(entry, stays);
 }
 
 void remove_old_files(const fs::path& folder, std::chrono::hours kept_for, const Clock& clock) {

@@ -3,6 +3,7 @@
 #include "base/clock.h"
 
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -19,7 +20,8 @@ std::filesystem::path with_ending(const std::filesystem::path& path, std::string
 // For the agent's throw-away files; made when it is missing. What a user wants to keep may come to lie there
 // by mistake, so it stays for three days.
 std::filesystem::path agent_scratch_dir();
-void remove_old_scratch_files(const Clock& clock);
+void remove_old_scratch_files(const Clock& clock,
+                              const std::function<bool(const std::filesystem::path&)>& may_go);
 void remove_old_files(const std::filesystem::path& folder, std::chrono::hours kept_for, const Clock& clock);
 
 // Where a path leads, with ".." and links followed as the system does it. Also where nothing lies yet: a file

@@ -1,26 +1,26 @@
 #pragma once
 
-#include "agent/state/paths.h"
+#include "agent/state/keeper.h"
+#include "base/files.h"
 
 #include <functional>
-#include <map>
 #include <string>
-#include <string_view>
 #include <vector>
 
 namespace zizo {
 
-// Leaves out those whose place lies where nobody keeps anything. Each folder is followed once.
-template<class Item, class PlaceOf>
-void leave_out_throw_away(std::vector<Item>& items, const PlaceOf& place_of) {
-    std::map<std::string, bool, std::less<>> folders;
-    std::erase_if(items, [&](const Item& item) {
-        const std::filesystem::path& place = std::invoke(place_of, item);
-        const std::string_view folder = std::string_view(place.native()).substr(0, place.native().rfind('/'));
-        auto known = folders.find(folder);
-        if (known == folders.end()) known = folders.emplace(folder, is_throw_away(folder)).first;
-        return known->second;
-    });
-}
+// What lies where nobody keeps anything, such as "/tmp". What tasks have moved there from elsewhere is none
+// of that: it is the user's as before.
+class ThrowAway {
+public:
+    explicit ThrowAway(fs::path list) : moved_there_(std::move(list), SafeFrom::crashes) {}
+
+    // Whether a path is such, for as many of them as one call has: each folder is followed once.
+    std::function<bool(const fs::path&)> test() const;
+    void call_ended(const FileChanges& changes);
+
+private:
+    StateFile<std::vector<std::string>> moved_there_; // percent-encoded
+};
 
 } // namespace zizo

@@ -11,7 +11,7 @@
 #include "agent/state/file_copies.h"
 #include "agent/state/made_anew.h"
 #include "agent/state/past_tasks.h"
-#include "agent/state/throw_away.h"
+#include "agent/state/paths.h"
 #include "agent/tools/files/document_words.h"
 #include "agent/tools/files/snippet.h"
 #include "backend/written.h"
@@ -81,9 +81,9 @@ FileGate::FileGate(const RunServices& services, const ToolCallContext& context, 
     : services_(services), context_(context), call_(call), task_(context.mandate->id),
       reader_{task_, is_helper(context.run_id) ? context.run_id : ""}, is_command_(runs_commands(call)),
       paths_(paths_changed_by(call)) {
-    leave_out_throw_away(paths_, [](const ChangedPath& changed) {
+    std::erase_if(paths_, [is_throw_away = services.file_history.throw_away()](const ChangedPath& changed) {
         std::error_code unknown;
-        return fs::is_symlink(changed.path, unknown) ? real_path(changed.path) : changed.path;
+        return is_throw_away(fs::is_symlink(changed.path, unknown) ? real_path(changed.path) : changed.path);
     });
     if (call.name == "create_skill")
         if (auto replaced = services.skills.file_of(ToolArguments(call.args).text("name")))
@@ -365,7 +365,7 @@ void FileGate::learn_from(const FileChanges& changes) const {
     constexpr std::size_t most_learned = 2000; // of more, nobody writes one by hand
     std::set<std::string> made(changes.made.begin(), changes.made.end());
     for (const ChangedPath& changed : paths_changed_by(call_)) // also where nobody keeps anything
-        if (changed.how == How::created && name_is_taken(changed.path)) made.insert(changed.path);
+        if (changed.how == How::created && name_is_taken(changed.path)) made.insert(real_place(changed.path));
     for (const auto& [from, to] : changes.moved)
         made.erase(to);
     for (const FileChange& change : changes.files)

@@ -158,7 +158,7 @@ inline constexpr char unseen_effect[] =
 inline constexpr char files_in_scratch[] =
     "These files lie in your private scratch folder, where the user does not look, and go away after three "
     "days: {}. Move what they asked for to a folder of theirs (Documents, if they named none) and give its "
-    "full path in your answer. Delete the rest.";
+    "full path in your answer. What you have moved there from elsewhere goes back to its place.";
 inline constexpr char job_failed_unread[] =
     "The background job {} ({}) has FAILED with exit code {} since you looked at it. job_read shows why.";
 inline constexpr char job_goes_on[] =
