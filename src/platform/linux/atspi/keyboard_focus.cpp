@@ -125,12 +125,12 @@ private:
         bus_.finish();
     }
 
-    // What has had the keyboard is always among it. To describe all the rest takes GTK 4 up to a second.
+    // What has had the keyboard is always among it, in GTK 4.18 nothing else that nobody has asked for. To
+    // describe all the rest takes up to a second.
     void look_through_described(const ElementReference& program) {
         constexpr int between_reference_and_name = 5;
         bus_.ask({program.program, "/org/a11y/atspi/cache"}, "org.a11y.atspi.Cache", "GetItems",
                  [this, program](DBusMessage* answer) {
-                     if (!answer) return look_at(program);
                      for (BusAnswer items = BusAnswer(answer).inside(); !items.at_end();) {
                          BusAnswer item = items.inside();
                          const auto element = item.reference();
@@ -142,6 +142,8 @@ private:
                          control->states = states_in(item);
                          if (element) consider(*element, control);
                      }
+                     if (!has_text_control_)
+                         ask_children(program, [this](const ElementReference& window) { look_at(window); });
                  });
     }
 
