@@ -242,6 +242,7 @@ TEST(Accessibility, knows_where_on_the_screen_a_program_means) {
         {"scaled from its monitor's corner", {90, 150, 640, 480}, {own, own, framed}, {113, 213}},
         {"from its corner", {0, 0, 760, 560}, {in_shadow, own, own}, {130, 230}},
         {"from its corner, within a border", {0, 0, 790, 590}, {own, own, own}, {115, 215}},
+        {"from its corner, before a border", {-5, -5, 790, 590}, {own, own, own}, {115, 215}},
         {"with a border that could be a scale", {0, 0, 784, 588}, {own, own, own}, {118, 216}},
         {"just made smaller", {100, 200, 900, 500}, {own, own, framed}, {110, 210}},
     };

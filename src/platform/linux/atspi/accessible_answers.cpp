@@ -68,9 +68,24 @@ std::optional<ElementReference> related_in(DBusMessage* answer, Relation how) {
     return std::nullopt;
 }
 
-void ask_whether_at(BusConversation& bus, const ElementReference& element, Point point, Told<bool> told) {
-    const auto tell = [told](DBusMessage* answer) { told(BusAnswer(answer).flag()); };
-    bus.ask(element, bus_interface::component, "Contains", tell, point.x, point.y, in_window);
+void ask_place(BusConversation& bus, const ElementReference& element, std::string_view toolkit,
+               Told<Rect> told) {
+    const auto tell = [told](DBusMessage* answer) { told(box_in(answer)); };
+    bus.ask(element, bus_interface::component, "GetExtents", tell,
+            toolkit == toolkits::gtk_4 ? in_window : on_screen);
+}
+
+void ask_whether_at(BusConversation& bus, const ElementReference& element, std::string_view toolkit,
+                    Point point, Told<bool> told) {
+    bus.ask(element, bus_interface::accessible, "GetState", [=, &bus](DBusMessage* answer) {
+        if (has(states_in(answer), ElementState::showing))
+            return ask_place(bus, element, toolkit, [=](Rect place) { told(place.contains(point)); });
+        if (toolkit != toolkits::gtk_4) return told(false);
+        // GTK 4.8 calls nothing showing, and leaves a page its old places that is behind another one. But
+        // only what is drawn contains a point.
+        const auto tell = [told](DBusMessage* answer) { told(BusAnswer(answer).flag()); };
+        bus.ask(element, bus_interface::component, "Contains", tell, point.x, point.y, in_window);
+    });
 }
 
 void ask_process(BusConversation& bus, const std::string& program, Told<std::uint32_t> told) {
@@ -101,7 +116,7 @@ void ask_text_unless_masked(BusConversation& bus, const ElementReference& elemen
             told(text.starts_with(drawn) ? std::move(text) : "");
         });
     };
-    bus.ask(element, bus_interface::text, "GetTextAtOffset", compare, first, one_character);
+    bus.ask(element, bus_interface::text, "GetStringAtOffset", compare, first, one_character);
 }
 
 void ask_number(BusConversation& bus, const ElementReference& element, Told<std::string> told) {

@@ -32,7 +32,7 @@ constexpr const char* value = "org.a11y.atspi.Value";
 namespace toolkits {
 constexpr std::string_view gtk_2 = "GAIL";        // calls nothing in an open menu showing
 constexpr std::string_view gtk_3 = "gtk";         // calls a switch a button
-constexpr std::string_view gtk_4 = "GTK";         // calls nothing showing, and misplaces its popovers
+constexpr std::string_view gtk_4 = "GTK";         // calls nothing showing or all, and misplaces its popovers
 constexpr std::string_view qt = "Qt";             // calls what is in closed lists showing
 constexpr std::string_view chromium = "Chromium"; // is asked about a point in pixels, however it counts
 constexpr std::string_view firefox = "Gecko";
@@ -64,8 +64,13 @@ auto into(T& place, std::type_identity_t<T> (*read)(DBusMessage*)) {
 // Questions that are asked in more than one place. `told` is called when the conversation has come so far.
 template<class T>
 using Told = std::function<void(T)>;
-// Whether it is there, in pixels of its window. GTK 4 knows that of nothing else.
-void ask_whether_at(BusConversation& bus, const ElementReference& element, Point point, Told<bool> told);
+// Where an element is, as its toolkit counts: on the screen, or in its window with GTK 4, which knows no
+// more.
+void ask_place(BusConversation& bus, const ElementReference& element, std::string_view toolkit,
+               Told<Rect> told);
+// Whether it is shown there, counted likewise.
+void ask_whether_at(BusConversation& bus, const ElementReference& element, std::string_view toolkit,
+                    Point point, Told<bool> told);
 void ask_process(BusConversation& bus, const std::string& program,
                  Told<std::uint32_t> told); // 0: it has left
 void ask_text(BusConversation& bus, const ElementReference& element, Told<std::string> told); // its beginning

@@ -29,20 +29,21 @@ struct Step {
 // A copy of it goes with every question that is under way.
 struct Descent {
     BusConversation& bus;
-    bool is_gtk_4;
+    const ProgramWindow& window;
     Point point;
     AccessibleElement& element;
 
     // Programs name the child under the point, some the innermost one at once.
     void descend(const Step& outer) const {
         if (outer.levels_left == 0 || outer.role == Role::password_text) return describe(outer);
+        if (window.is_on(gtk_4)) return search_children(outer);
         const auto go_on = [*this, outer](std::optional<ElementReference> child) {
             if (child)
                 look_at(*child, outer, [*this, outer](const Step& inner) {
                     // The tab of GTK 3 names its page, wherever the point is.
                     outer.role == Role::page_tab && !inner.holds(point) ? describe(outer) : descend(inner);
                 });
-            else if (is_gtk_4 || outer.role == Role::page_tab_list)
+            else if (outer.role == Role::page_tab_list)
                 search_children(outer);
             else if (is_control(control_type_of(outer.role)))
                 describe(outer);
@@ -64,16 +65,14 @@ struct Descent {
     void look_at(const ElementReference& child, const Step& outer, Told<Step> told) const {
         const auto role = std::make_shared<Role>();
         bus.ask(child, accessible, "GetRole", [role](DBusMessage* answer) { *role = role_in(answer); });
-        const auto tell = [=](DBusMessage* answer) {
-            const Rect box = box_in(answer);
+        ask_place(bus, child, window.toolkit, [=](Rect box) {
             told({child, *role, box, placement_of_child(outer.placement, outer.told, *role, box),
                   outer.levels_left - 1});
-        };
-        bus.ask(child, component, "GetExtents", tell, on_screen);
+        });
     }
 
-    // GTK 4 names only what somebody has asked about before. GTK 3 keeps the pages of a notebook inside their
-    // tabs, and names neither while the point is on the page.
+    // GTK 4 names the wrong one, or none that nobody has asked about before. GTK 3 keeps the pages of a
+    // notebook inside their tabs, and names neither while the point is on the page.
     void search_children(const Step& outer) const {
         ask_children_of(bus, outer.reference, [*this, outer](std::vector<ElementReference> children) {
             constexpr std::size_t most_children = 300;
@@ -91,7 +90,8 @@ struct Descent {
     }
 
     void ask_whether_there(const ElementReference& child, const Step& outer, Told<bool> told) const {
-        if (is_gtk_4) return ask_whether_at(bus, child, outer.placement.as_told(point), told);
+        if (window.is_on(gtk_4))
+            return ask_whether_at(bus, child, gtk_4, outer.placement.as_told(point), told);
         bus.ask(child, accessible, "GetState",
                 [told](DBusMessage* answer) { told(has(states_in(answer), ElementState::selected)); });
     }
@@ -110,7 +110,7 @@ struct Descent {
         if (has_number(control_type_of(found.role)))
             ask_number(bus, reference, take_value);
         else if (found.role != Role::password_text && found.role != Role{})
-            (is_gtk_4 ? ask_text_unless_masked : ask_text)(bus, reference, take_value);
+            (window.is_on(gtk_4) ? ask_text_unless_masked : ask_text)(bus, reference, take_value);
         bus.ask_property(reference, accessible, "Parent", [*this](DBusMessage* answer) {
             if (const auto parent = property_reference(answer))
                 bus.ask_property(*parent, accessible, "Name", into(element.container, property_text));
@@ -122,7 +122,7 @@ struct Descent {
 
 void ask_element_at(BusConversation& bus, const ProgramWindow& window, Point point,
                     AccessibleElement& element) {
-    Descent{bus, window.is_on(gtk_4), point, element}.descend(
+    Descent{bus, window, point, element}.descend(
         {window.reference, Role{}, window.told, window.is_on(chromium) ? Placement() : window.placement});
 }
 
@@ -164,12 +164,12 @@ std::optional<AccessibleNode> named_control(BusConversation& bus, const ProgramW
 // Qt and GTK name the lowest of those that lie there. The later ones of a family lie over the earlier ones.
 class LaterSiblings {
 public:
-    LaterSiblings(BusConversation& bus, const ProgramWindow& window, Point point)
-        : bus_(bus), window_(window), told_(window.placement.as_told(point)) {}
+    LaterSiblings(BusConversation& bus, const ProgramWindow& window, const AccessibleNode& meant, Point point)
+        : bus_(bus), window_(window), meant_(meant), told_(window.placement.as_told(point)) {}
 
-    std::optional<AccessibleNode> control_over(const AccessibleNode& element) {
-        ElementReference inner = element.reference;
-        for (const AccessibleHolder& holder : element.holders) {
+    std::optional<AccessibleNode> find() {
+        ElementReference inner = meant_.reference;
+        for (const AccessibleHolder& holder : meant_.holders) {
             look_at_children(holder.reference, inner);
             inner = holder.reference;
         }
@@ -190,15 +190,9 @@ private:
     }
 
     void look_at(const ElementReference& element) {
-        bus_.ask(element, accessible, "GetState", [this, element](DBusMessage* answer) {
-            const auto shown = window_.is_on(gtk_4) ? ElementState::visible : ElementState::showing;
-            if (!has(states_in(answer), shown)) return;
-            const auto go_on = [this, element](bool is_there) {
-                if (is_there) ask_role(element);
-            };
-            if (window_.is_on(gtk_4)) return ask_whether_at(bus_, element, told_, go_on);
-            const auto look = [this, go_on](DBusMessage* answer) { go_on(box_in(answer).contains(told_)); };
-            bus_.ask(element, component, "GetExtents", look, on_screen);
+        if (element == meant_.reference) return; // some are named twice
+        ask_whether_at(bus_, element, window_.toolkit, told_, [this, element](bool is_there) {
+            if (is_there) ask_role(element);
         });
     }
 
@@ -215,6 +209,7 @@ private:
 
     BusConversation& bus_;
     const ProgramWindow& window_;
+    const AccessibleNode& meant_;
     const Point told_;
     std::optional<AccessibleNode> found_;
 };
@@ -228,7 +223,7 @@ std::optional<AccessibleNode> covering_control(BusConversation& bus, const Progr
             return AccessibleNode{.reference = popover.reference, .type = ControlType::menu};
     // Of controls that lie over each other.
     const bool names_lowest = window.is_on(qt) || window.is_on(gtk_3) || window.is_on(gtk_4);
-    auto found = names_lowest ? LaterSiblings(bus, window, point).control_over(element)
+    auto found = names_lowest ? LaterSiblings(bus, window, element, point).find()
                               : named_control(bus, window, element, point);
     if (found) trace("elements: covered by one of type {}", int(found->type));
     return found;

@@ -41,13 +41,14 @@ Placement placement_of_window(Rect told, std::span<const Rect> outlines) {
     constexpr double rounding = 1.5;
     const Rect meant = *std::ranges::min_element(outlines, {}, misfit);
     // Whoever counts from the window's corner (GTK 4) has whole scales alone: what is missing is a border.
-    const bool counts_from_window = told.x == 0 && told.y == 0 && (meant.x != 0 || meant.y != 0);
+    const bool is_at_corner = told.x <= 0 && told.y <= 0;
+    const bool counts_from_window = is_at_corner && (meant.x != told.x || meant.y != told.y);
     const bool has_border = counts_from_window && meant.width - told.width > rounding;
     if (misfit(meant) <= rounding && !has_border) return centred_in(meant, scale_of(meant));
 
     // It leaves out a border that it draws itself, or has just changed its size.
     const double scale = std::max(1.0, std::round(scale_of(outlines.front())));
-    return told.x == 0 && told.y == 0 ? centred_in(outlines.front(), scale) : Placement{scale};
+    return is_at_corner ? centred_in(outlines.front(), scale) : Placement{scale};
 }
 
 Placement placement_of_child(Placement parent, Rect parent_told, Role role, Rect told) {
@@ -65,12 +66,11 @@ Placement placement_of_child(Placement parent, Rect parent_told, Role role, Rect
     return parent;
 }
 
-std::optional<Placement> placement_of_popover(double scale, Rect owner_told, Rect told,
-                                              std::span<const Rect> popups) {
+std::optional<Placement> placement_of_popover(double scale, Rect told, std::span<const Rect> popups) {
     constexpr int widest_margins = 16;
     std::optional<Placement> found;
     for (const Rect popup : popups) {
-        const Placement placement{scale, popup.x - owner_told.x * scale, popup.y - owner_told.y * scale};
+        const Placement placement{scale, popup.x - told.x * scale, popup.y - told.y * scale};
         const Rect box = placement.on_screen(told);
         const bool fills_it = !box.empty() && common_part(box, popup) == box &&
                               popup.width - box.width <= widest_margins * scale &&

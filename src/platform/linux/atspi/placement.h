@@ -26,10 +26,9 @@ Placement placement_of_window(Rect told, std::span<const Rect> outlines);
 // Some programs are made of parts that count in different ways.
 Placement placement_of_child(Placement parent, Rect parent_told, Role role, Rect told);
 
-// A popover of GTK 4 is a window of its own, but tells its places as if that lay in the corner of the control
-// that it belongs to. It is known among the program's popups by its size. None: that is not certain.
-std::optional<Placement> placement_of_popover(double scale, Rect owner_told, Rect told,
-                                              std::span<const Rect> popups);
+// A popover of GTK 4 is a window of its own, but may tell its places as if that lay in the corner of the
+// control that it belongs to. It is known among the program's popups by its size. None: that is not certain.
+std::optional<Placement> placement_of_popover(double scale, Rect told, std::span<const Rect> popups);
 
 std::string text_of(Rect place); // for the trace: "80x30+410+220", its size before its corner
 

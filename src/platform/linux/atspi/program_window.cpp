@@ -36,13 +36,23 @@ struct Candidate {
     }
 };
 
+// GTK 4.18 counts from within a border that its window draws itself, and counts that border once more for all
+// that is inside.
+Rect without_border(Rect told) {
+    return {told.x, told.y, told.width + 2 * std::min(told.x, 0), told.height + 2 * std::min(told.y, 0)};
+}
+
 void ask_about(BusConversation& bus, const ElementReference& program, Candidate& window) {
     const ElementReference& reference = window.reference;
     bus.ask_property(reference, accessible, "Name", into(window.name, property_text));
-    bus.ask_property(program, application, "ToolkitName", into(window.toolkit, property_text));
+    bus.ask_property(program, application, "ToolkitName", [&bus, &window](DBusMessage* answer) {
+        window.toolkit = property_text(answer);
+        ask_place(bus, window.reference, window.toolkit, [&window](Rect told) {
+            window.told = window.toolkit == gtk_4 ? without_border(told) : told;
+        });
+    });
     bus.ask(reference, accessible, "GetRole", into(window.role, role_in));
     bus.ask(reference, accessible, "GetState", into(window.states, states_in));
-    bus.ask(reference, component, "GetExtents", into(window.told, box_in), on_screen);
     bus.ask(reference, accessible, "GetInterfaces", [&window](DBusMessage* answer) {
         window.has_collection = std::ranges::count(texts_in(answer), collection) > 0;
     });
@@ -88,7 +98,7 @@ std::int64_t distance(Rect one, Rect other) {
 // GTK 4 knows no place on the screen and tells the corner.
 std::int64_t misplacement(const Candidate& window, const std::vector<Rect>& outlines) {
     const Placement placement = placement_of_window(window.told, outlines);
-    const bool tells_place = window.told.x != 0 || window.told.y != 0;
+    const bool tells_place = window.told.x > 0 || window.told.y > 0;
     return distance((tells_place ? Placement{placement.scale} : placement).on_screen(window.told),
                     outlines.front());
 }

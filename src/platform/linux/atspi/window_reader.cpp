@@ -45,7 +45,7 @@ struct Element {
     std::vector<std::string> actions; // of Qt's buttons alone
     bool asked = false, place_asked = false, place_known = false, children_placed = false;
     bool of_wanted_type = false, wanted = false;
-    bool is_drawn = true; // known of GTK 4 alone
+    bool is_drawn = true, is_popover = false; // asked of GTK 4 alone
 
     bool is(ElementState state) const { return has(states, state); }
     Placement placement() const {
@@ -191,7 +191,7 @@ private:
                 continue;
             // A container of GTK 4 may have no room itself, and hold an open popover.
             if (is_page_behind(*element) && !(window_.is_on(gtk_4) && element->told.empty())) continue;
-            if (is_content_of_popover(*element)) place_popover(*element);
+            if (element->is_popover) place_popover(*element);
             Surroundings inside = surroundings_in(*element);
             if (inside.closed && !question_.hidden_too) continue;
             const ElementReference& reference = element->node.reference;
@@ -234,22 +234,12 @@ private:
                (around.parent == Role::layered_pane && !element.is(visible));       // Qt
     }
 
-    // A popover itself may have any name.
-    bool is_content_of_popover(const Element& element) const {
-        return window_.is_on(gtk_4) &&
-               (element.around.parent == Role::menu || element.node.name == "GtkPopoverContent");
-    }
-
-    void place_popover(Element& content) const {
-        Element& popover = *content.around.holder;
-        const auto placement = placement_of_popover(window_.placement.scale, popover.around.parent_told,
-                                                    popover.told, window_.popups);
-        for (Surroundings* around : {&popover.around, &content.around}) {
-            around->placement = placement.value_or(window_.placement);
-            around->unplaced = !placement;
-            around->view = window_.screen;
-            around->in_popup = true;
-        }
+    void place_popover(Element& popover) const {
+        const auto placement = placement_of_popover(window_.placement.scale, popover.told, window_.popups);
+        popover.around.placement = placement.value_or(window_.placement);
+        popover.around.unplaced = !placement;
+        popover.around.view = window_.screen;
+        popover.around.in_popup = true;
     }
 
     // Qt calls everything in a window that is shown showing, so it is worked out here. A page knows it by
@@ -413,17 +403,25 @@ private:
         if (is_only_picture || (has_name_of_its_class && is_control(type) && !has_label(type)))
             return ask_description(element);
         const bool lacks_name = element.node.name.empty() && has_label(type);
-        if (!lacks_name && type != ControlType::combo_box) return ask_value(element);
-        ask(element, accessible, "GetRelationSet", [this, &element](DBusMessage* answer) {
+        lacks_name || type == ControlType::combo_box ? ask_name_of_label(element) : ask_value(element);
+    }
+
+    void ask_name_of_label(Element& element) {
+        const auto take = [this, &element](const std::string& name) {
+            AccessibleNode& node = element.node;
+            if ((node.name.empty() || !element.around.in_page) && name != node.name)
+                node.value = std::exchange(node.name, name);
+            ask_value(element);
+        };
+        ask(element, accessible, "GetRelationSet", [this, &element, take](DBusMessage* answer) {
             const auto label = related_in(answer, Relation::labelled_by);
             const Element* holder = element.around.holder;
             if (!label || (holder && *label == holder->node.reference)) return ask_value(element);
-            way_to(*label).ask_property(*label, accessible, "Name", [this, &element](DBusMessage* answer) {
-                AccessibleNode& node = element.node;
+            BusConversation& way = way_to(*label);
+            way.ask_property(*label, accessible, "Name", [&way, label, take](DBusMessage* answer) {
                 const std::string name = property_text(answer);
-                if (!name.empty() && (node.name.empty() || !element.around.in_page) && name != node.name)
-                    node.value = std::exchange(node.name, name);
-                ask_value(element);
+                // GTK 4.18 has no name for the labels of its menus.
+                name.empty() ? ask_text(way, *label, take) : take(name);
             });
         });
     }
@@ -432,7 +430,7 @@ private:
     void ask_description(Element& element) {
         ask_property(element, "Description", [this, &element](DBusMessage* answer) {
             if (std::string told = property_text(answer); !told.empty()) element.node.name = std::move(told);
-            ask_value(element);
+            element.node.name.empty() ? ask_name_of_label(element) : ask_value(element);
         });
     }
 
@@ -515,12 +513,13 @@ private:
     void ask_place(Element& element) {
         if (std::exchange(element.place_asked, true)) return;
         ask(element, accessible, "GetState", into(element.states, states_in));
-        const auto take_place = [this, &element](DBusMessage* answer) {
-            element.told = box_in(answer);
+        const ElementReference& reference = element.node.reference;
+        zizo::ask_place(way_to(reference), reference, window_.toolkit, [this, &element](Rect told) {
+            element.told = told;
             element.place_known = true;
-            if (window_.is_on(gtk_4)) ask_whether_drawn(element);
-        };
-        ask(element, component, "GetExtents", take_place, on_screen);
+            if (window_.is_on(gtk_4) && !element.is(ElementState::showing)) ask_whether_drawn(element);
+        });
+        if (window_.is_on(gtk_4) && !window_.popups.empty()) ask_whether_popover(element);
         if (window_.is_on(qt) && element.node.type == ControlType::button) ask_actions(element);
     }
 
@@ -531,14 +530,19 @@ private:
         });
     }
 
-    // GTK 4 calls a page that has been left visible, with all its old places. But it contains no point.
+    void ask_whether_popover(Element& element) {
+        constexpr std::int64_t over_window = 5;
+        ask(element, component, "GetLayer", [&element](DBusMessage* answer) {
+            element.is_popover = BusAnswer(answer).number() == over_window;
+        });
+    }
+
     void ask_whether_drawn(Element& element) {
+        const ElementReference& reference = element.node.reference;
         const Rect told = element.told;
-        const auto take = [&element](DBusMessage* answer) {
-            element.is_drawn = !answer || BusAnswer(answer).flag();
-        };
-        ask(element, component, "Contains", take, told.x + told.width / 2, told.y + told.height / 2,
-            in_window);
+        const Point middle{told.x + told.width / 2, told.y + told.height / 2};
+        ask_whether_at(way_to(reference), reference, gtk_4, middle,
+                       [&element](bool is_drawn) { element.is_drawn = is_drawn; });
     }
 
     bool is_showing(const Element& element) const {
