@@ -1,6 +1,7 @@
 #include "overlay/users_caret.h"
 
 #include "base/comes_to_be.h"
+#include "base/graphemes.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -108,7 +109,8 @@ Result<> UsersCaret::put_back(const QuillHands& hands, std::string_view now) con
         at -= line.letters.size() + 1;
     }
     TRY(hands.press(hands.keys.to_begin));
-    return hands.input.press_repeatedly({}, *key_named("right"), at, hands.stop);
+    const std::size_t arrows = count_graphemes(first_characters(there, at));
+    return hands.input.press_repeatedly({}, *key_named("right"), arrows, hands.stop);
 }
 
 // In two parts, of which the second one ends there.

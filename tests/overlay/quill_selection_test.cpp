@@ -265,6 +265,7 @@ TEST_F(QuillInAPage, MendsCodeMirrorsTextWhereNothingIsSelected) {
          {Case{"Teh one sentance.", 11, "The one sen!tence."},
           Case{"Teh one sentance.", 17, "The one sentence.!"},
           Case{"Teh one.\nTeh end.", 11, "The one.\nTh!e end."},
+          Case{"Teh 👍🏽 and 🇩🇪.", 17, "The 👍🏽 and 🇩🇪!."},
           Case{"Teh one." + lines, behind_150, "The one." + replace_all(lines, "150", "150!")}}) {
         SCOPED_TRACE(caret);
         const std::string shown = replace_all(replace_all(text, " ", "%20"), "\n", "\\n");
