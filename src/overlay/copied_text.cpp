@@ -111,7 +111,8 @@ CopiedText described(const ClipboardContent& copy) {
         formatting("(?i)<(?!html|head|meta|title|style|body|div|p|br|span|font|pre)[a-z][a-z0-9]*[ />]"),
         paragraph("(?i)<(?:p|div|li|br)[ />]"), line_end_in_line(R"([^\s>]\n[^\s<])");
     const std::string& html = found->second;
-    static const RegularExpression line_break(R"((?<!\\)\\line\b)");
+    static const RegularExpression line_break(R"((?<!\\)\\line\b)"),
+        last_line_is_empty(R"((?i)<(?:p|h[1-6])(?: [^>]*)?>(?:[\s\x00]|<(?:br|font|span|/(?!t))[^>]*>)*$)");
     const Lines lines = lines_in(html);
     const auto rich = copy.other_forms.find("text/rtf");
     const std::string document = rich != copy.other_forms.end() ? rich->second : "";
@@ -119,6 +120,7 @@ CopiedText described(const ClipboardContent& copy) {
                has_list = !document.empty() && lines.count > 1 && html.contains("<li"); // its signs are text
     CopiedText described{.has_html = true};
     described.line_breaks = line_break.find_all(document).size();
+    described.ends_with_line_end = copy.text->ends_with('\n') || last_line_is_empty.found_in(html);
     described.is_plain_letter = !has_comments && is_plain_letter(html, document);
     described.has_things = has_comments || has_list || lines.have_parts || things.found_in(html);
     described.is_formatted = described.has_things || formatting.found_in(html);

@@ -12,6 +12,7 @@ struct CopiedText {
     bool has_lost_paragraphs = false; // some pages copy several as one line of text
     bool is_plain_letter = false;     // of a document: nothing but paragraphs that all look the same
     std::size_t line_breaks = 0;      // of a document: within its paragraphs
+    bool ends_with_line_end = false;  // of a document, whose text may have the next item's sign behind it
 };
 
 CopiedText described(const ClipboardContent& copy);

@@ -58,6 +58,40 @@ Result<UsersCaret> copy_up_to_caret(const QuillHands& hands) {
     return caret;
 }
 
+// From the caret to the end of its paragraph, or of a later one.
+Result<> select_paragraphs(const QuillHands& hands, std::ptrdiff_t count) {
+    do
+        TRY(hands.press("ctrl+shift+down"));
+    while (--count > 0);
+    return {};
+}
+
+// A paste over them would join the next line to this one. If he has selected upwards, an arrow changes where
+// that begins, and so it is selected downwards instead.
+Result<std::string> leave_out_last_line_ends(std::string selected, const QuillHands& hands) {
+    const auto told = hands.keyboard.text_in(hands.window, hands.stop);
+    const std::int64_t begin = told ? told->caret(hands.stop).place : 0;
+    const auto copy_after = [&](const Result<>& selecting) -> Result<std::string> {
+        TRY(selecting);
+        TRY(hands.pause(after_select));
+        return hands.copy();
+    };
+    while (!is_blank(selected)) {
+        const CopiedText copied = TRY(hands.last_copy());
+        if (!copied.ends_with_line_end) break;
+        std::string changed = TRY(copy_after(hands.extend_selection("left", 1)));
+        if (count_characters(changed) >= count_characters(selected)) {
+            if (!told) return changed;
+            hands.let_go();
+            told->put_caret(begin, hands.stop);
+            const auto line_ends = std::ranges::count(selected, '\n') - std::ptrdiff_t(copied.line_breaks);
+            changed = TRY(copy_after(select_paragraphs(hands, line_ends - selected.starts_with('\n'))));
+        }
+        selected = std::move(changed);
+    }
+    return selected;
+}
+
 Result<TakenText> with_what_it_holds(std::string text, bool whole_field, const QuillHands& hands) {
     const bool is_editor = hands.keys.is_editor, is_document = hands.keys.is_document;
     const CopiedText copied = TRY(hands.last_copy());
@@ -181,6 +215,7 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
         if (!caret && (!keys.copies_line || !hands.clipboard.selected_in(window.id).empty()))
             selected = TRY(hands.copy_selection());
         if (selected.empty()) return take_whole_field(caret, hands);
+        if (hands.is_letter) selected = TRY(leave_out_last_line_ends(std::move(selected), hands));
         return with_what_it_holds(std::move(selected), false, hands);
     });
 }

@@ -169,6 +169,16 @@ TEST_F(QuillInAForm, LetsGoOfTheTextWhenTheProgramAnswersLate) {
     }
 }
 
+void write_letter(const fs::path& file, std::string_view paragraphs) {
+    ASSERT_TRUE(create_file(file, fmt::format(R"(<?xml version="1.0"?>
+        <office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"
+            xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"
+            xmlns:table="urn:oasis:names:tc:opendocument:xmlns:table:1.0"
+            office:version="1.3" office:mimetype="application/vnd.oasis.opendocument.text">
+        <office:body><office:text>{}</office:text></office:body></office:document>)",
+                                              paragraphs)));
+}
+
 TEST_F(QuillInWriter, TakesAWholeLetterButNothingThatAPlainTextCannotReplace) {
     struct Case {
         std::string_view name, above, behind = "";
@@ -185,14 +195,9 @@ TEST_F(QuillInWriter, TakesAWholeLetterButNothingThatAPlainTextCannotReplace) {
         SCOPED_TRACE(name);
         const TestFolder own;
         const fs::path file = own / fmt::format("{}.fodt", name);
-        ASSERT_TRUE(create_file(file, fmt::format(R"(<?xml version="1.0"?>
-            <office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"
-                xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"
-                xmlns:table="urn:oasis:names:tc:opendocument:xmlns:table:1.0"
-                office:version="1.3" office:mimetype="application/vnd.oasis.opendocument.text">
-            <office:body><office:text><text:p>Teh first.</text:p>{}<text:p>Here</text:p>{}<text:p>Ann</text:p>
-            </office:text></office:body></office:document>)",
-                                                  above, behind)));
+        write_letter(file,
+                     fmt::format("<text:p>Teh first.</text:p>{}<text:p>Here</text:p>{}<text:p>Ann</text:p>",
+                                 above, behind));
         const OpenProgram writer(office_with(own, file), file.filename().string());
         const auto selects = [&](std::string_view text) { // up to where its line begins
             (void)hands.keyboard.press_key_combo("shift+home");
@@ -221,6 +226,47 @@ TEST_F(QuillInWriter, TakesAWholeLetterButNothingThatAPlainTextCannotReplace) {
         EXPECT_TRUE(eventually([&] { return read_file(file).value_or("").contains(">The first.<"); }));
         EXPECT_FALSE(read_file(file).value_or("").contains("Teh"));
     }
+}
+
+TEST_F(QuillInWriter, LeavesTheLineEndThatIsSelectedWithALine) {
+    const fs::path file = folder / "letter.fodt";
+    write_letter(file, "<text:p>Hi,</text:p><text:p>see teh sea.</text:p><text:p/>"
+                       "<text:h text:outline-level='1'>Teh trip</text:h><text:list>"
+                       "<text:list-item><text:p>teh tent</text:p></text:list-item>"
+                       "<text:list-item><text:p>water</text:p></text:list-item></text:list>");
+    const OpenProgram writer(office_with(folder, file), "letter.fodt");
+    const DesktopWindow window = hands.windows->describe(writer.window());
+    const auto selects = [&](const std::vector<std::string>& keys, std::string_view text) {
+        (void)hands.keyboard.press_keys(keys);
+        return eventually([&] { return hands.clipboard->selected_in(writer.window()).starts_with(text); },
+                          2s);
+    };
+    ASSERT_TRUE(eventually([&] { return selects({"ctrl+home", "shift+end"}, "Hi,"); }));
+    struct Case {
+        std::vector<std::string> keys;
+        std::string_view selected, taken;
+    };
+    for (const auto& [keys, selected, taken_text] :
+         {Case{{"ctrl+home", "down", "shift+down", "shift+down"}, "see teh sea.\n\n", "see teh sea."},
+          Case{{"ctrl+end", "up", "home", "shift+up"}, "Teh trip\n", "Teh trip"},
+          Case{{"ctrl+end", "home", "shift+up"}, " ", "teh tent"}}) {
+        SCOPED_TRACE(taken_text);
+        ASSERT_TRUE(selects(keys, selected));
+        const auto taken = quill.take(window, {});
+        ASSERT_TRUE(taken) << taken.error().sentence;
+        EXPECT_EQ(taken->text, taken_text);
+        const std::string mended = replace_all(replace_all(taken->text, "teh", "the"), "Teh", "The");
+        const auto replaced = quill.replace(window, *taken, mended, {});
+        EXPECT_TRUE(replaced) << replaced.error().sentence;
+    }
+    (void)hands.keyboard.press_key_combo("ctrl+a");
+    EXPECT_TRUE(eventually([&] {
+        const std::string text = hands.clipboard->selected_in(writer.window());
+        return text.starts_with("Hi,\nsee the sea.\n\nThe trip\n") && text.contains("the tent\n");
+    })) << hands.clipboard->selected_in(writer.window());
+    ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+s"));
+    EXPECT_TRUE(eventually([&] { return read_file(file).value_or("").contains(">The trip</text:h>"); }));
+    EXPECT_TRUE(read_file(file).value_or("").contains(">see the sea.</text:p>"));
 }
 
 TEST_F(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineAllTheSame) {
