@@ -172,8 +172,9 @@ Result<> replace_in(const QuillHands& hands, const TakenText& taken, std::string
                has_parts = taken.is_formatted || wanted.contains('\n') || text.contains('\n');
     if (taken.is_in_page && has_parts && !is_code) return replace_lines(hands, taken, parts);
     if (taken.outlasts_paste) TRY(hands.press("delete"));
-    const bool is_whole_letter = taken.whole_field && hands.is_letter;
-    return is_whole_letter ? taken.caret.paste_around(hands, text) : hands.paste_over(wanted, text);
+    // Writer leaves out the last line end of what it pastes.
+    return hands.paste_over(wanted,
+                            std::string(text) + (hands.is_letter && text.ends_with('\n') ? "\n" : ""));
 }
 
 } // namespace
@@ -227,8 +228,9 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
     const auto replaced = replace_in(hands, taken, text);
     const bool has_keys = hands.users_keys_have_waited() > 0ms;
     const bool is_writing = !replaced && replaced.error().kind == FailureKind::stopped && !has_keys;
-    if (taken.whole_field && !is_writing && !(replaced && hands.is_letter))
-        TRY(taken.caret.put_back(hands, text));
+    if (taken.whole_field && !is_writing)
+        TRY((replaced && hands.is_letter ? taken.caret.in_pasted_letter(text) : taken.caret)
+                .put_back(hands, text));
     if (replaced || !has_keys || !hands.has_stayed_in_front()) return replaced;
     // He goes on here, unless his keys would replace what is selected.
     const bool is_selected =

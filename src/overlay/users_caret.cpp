@@ -113,21 +113,14 @@ Result<> UsersCaret::put_back(const QuillHands& hands, std::string_view now) con
     return hands.input.press_repeatedly({}, *key_named("right"), arrows, hands.stop);
 }
 
-// In two parts, of which the second one ends there.
-Result<> UsersCaret::paste_around(const QuillHands& hands, std::string_view now) const {
-    const std::u32string characters = to_characters(now);
+// There each line is a paragraph.
+UsersCaret UsersCaret::in_pasted_letter(std::string_view now) const {
     const std::size_t at = place_in_mended(place, text, now);
-    const std::string before = from_characters(characters.substr(0, at)),
-                      behind = from_characters(characters.substr(at));
-    const WindowId window = hands.window.id;
-    const auto paste = [&](std::string_view part) { return hands.keyboard.paste_text(part, {}, {}, window); };
-    if (behind.empty()) return paste(before);
-    TRY(paste(behind));
-    if (before.empty()) return put_into_paragraph(hands, 0, 0);
-    auto pasted = hands.keyboard.press_key_combo(hands.keys.to_begin, window);
-    if (pasted) pasted = paste(before);
-    if (!pasted) (void)hands.keyboard.press_key_combo("ctrl+z", window); // nothing of it may be missing
-    return pasted;
+    const std::string_view before = first_characters(now, at), line = before.substr(before.rfind('\n') + 1);
+    return {.text = std::string(now),
+            .place = at,
+            .paragraph = std::size_t(std::ranges::count(before, '\n')),
+            .letter = std::int64_t(count_utf16_units(line))};
 }
 
 } // namespace zizo

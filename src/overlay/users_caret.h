@@ -17,8 +17,7 @@ struct UsersCaret {
 
     void count_in(std::string_view copied);                                 // the whole text
     Result<> put_back(const QuillHands& hands, std::string_view now) const; // in a text that is another one
-    Result<> paste_around(const QuillHands& hands,
-                          std::string_view now) const; // over all of a Writer document
+    UsersCaret in_pasted_letter(std::string_view now) const;                // over all of a Writer document
 
     std::string text;                     // of his field
     std::size_t place = 0;                // in characters
