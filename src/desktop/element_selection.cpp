@@ -8,11 +8,13 @@
 
 namespace zizo {
 
-// Some programs still offer as selected what no longer is. So the field has to say so too.
+// Some programs still offer as selected what no longer is. So the field has to say so too, but for a letter,
+// where only the paragraph with the caret is asked.
 std::string Elements::users_selection(Clipboard& clipboard) {
     if (!run_window().is_selection_users(window_.id)) return {};
     std::string selected = clipboard.selected_in(window_.id);
     if (selected.empty() || keyboard_.types_into_terminal(window_, stop_)) return {};
+    if (is_writer(window_)) return selected;
     const auto text = keyboard_.text_in(window_, stop_);
     return text && text->has_selection(stop_) == true ? selected : "";
 }

@@ -494,6 +494,12 @@ TEST_F(Office, TakesALetterAndShowsItsDialogs) {
     agent.call("type_text", {{"text", " né🚀 👩‍💻"}});
     EXPECT_TRUE(comes_to_show("Ωραία né🚀 👩‍💻")) << agent.call("read_app_content");
 
+    for (const char* key : {"enter", "ctrl+a"}) // so that its last line is empty
+        ASSERT_TRUE(agent.keyboard.press_key_combo(key));
+    EXPECT_TRUE(eventually([&] {
+        return agent.elements().users_selection(*agent.clipboard).starts_with("Dear Ann,");
+    })) << "or the agent would write over it";
+
     agent.use("expand", "Format");
     ASSERT_TRUE(agent.come_to_find("Character", "menuitem"));
     agent.use("click", "Character");
