@@ -68,43 +68,6 @@ private:
     std::ptrdiff_t line_ = -1; // its number
 };
 
-// In which the user was. Only a click or a key of his leads him elsewhere, so nobody asks the program before.
-class PilotInsertion::Field {
-public:
-    Field(Keyboard& keyboard, UserActivity& activity, const DesktopWindow& window, std::stop_token stop)
-        : keyboard_(keyboard), activity_(activity), window_(window), stop_(std::move(stop)) {
-        const auto is_told = [&] {
-            field_ = keyboard_.control_in(window_, stop_).field;
-            return !field_.path.empty();
-        };
-        comes_to_be(is_told, slowest_turn, between_looks, stop_);
-    }
-
-    bool is_left() {
-        const auto pressed = activity_.history().user_pressed;
-        if (field_.path.empty() || pressed < began_ || last_there_ > pressed + slowest_turn) return false;
-        const auto turned = pressed + usual_turn;
-        if (const auto now = system_clock().steady_now(); now < turned)
-            system_clock().sleep(std::chrono::ceil<Milliseconds>(turned - now), stop_);
-        const auto asked = system_clock().steady_now();
-        const FocusedControl control = keyboard_.control_in(window_, stop_);
-        if (control.field == field_) last_there_ = asked;
-        return control.field != field_ &&
-               (!control.field.path.empty() || control.kind == FocusedControl::Kind::beside);
-    }
-
-private:
-    static constexpr Milliseconds usual_turn = 100ms, slowest_turn = 1s; // of a page to what he has clicked
-
-    Keyboard& keyboard_;
-    UserActivity& activity_;
-    const DesktopWindow& window_;
-    std::stop_token stop_;
-    std::shared_ptr<void> history_ = activity_.keep_history();
-    DesktopHistory::Time began_ = system_clock().steady_now(), last_there_{};
-    ElementReference field_{};
-};
-
 Result<PilotInsertion::Inserted>
 PilotInsertion::copilot_insert(const std::string& text, const std::string& mode, std::stop_token stop) {
     if (is_blank(text)) return fail("Nothing to insert.");
@@ -159,14 +122,12 @@ Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::stri
     if (keys.meaning == TextKeys::Meaning::shell_commands && text.contains('\n'))
         return fail("A terminal would run each line as it is typed - use Paste instead.");
 
-    // A document has a field for each paragraph or cell.
-    std::optional<Field> field;
-    const DesktopWindow window = windows_.describe(target);
-    if (keys.meaning == TextKeys::Meaning::text && !keys.is_document)
-        field.emplace(keyboard_, activity_, window, stop);
+    // What he presses there may lead elsewhere, or write between our letters.
+    const auto history = activity_.keep_history();
+    const auto began = system_clock().steady_now();
     const auto is_wanted = [&] {
         return !cancelled_ && !stop.stop_requested() && windows_.foreground() == target &&
-               !(field && field->is_left());
+               activity_.history().of(target).touched <= began;
     };
     std::minstd_rand chance(std::random_device{}());
     const auto some = [&](int least, int most) {

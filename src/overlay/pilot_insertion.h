@@ -20,7 +20,7 @@ public:
           activity_(activity) {}
 
     struct Inserted {
-        bool completed = false; // else it was cancelled, or the user went to another window or field
+        bool completed = false; // else it was cancelled, or the user has touched the keyboard or the mouse
 
         FIELDS(Inserted, completed)
     };
@@ -30,7 +30,6 @@ public:
 
 private:
     class Caret;
-    class Field;
     Result<Inserted> insert(WindowId target, const std::string& text, bool by_keys,
                             const std::stop_token& stop);
     Result<Inserted> type(WindowId target, std::string_view text, const TextKeys& keys, Caret& caret,

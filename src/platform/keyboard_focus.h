@@ -26,7 +26,6 @@ struct FocusedControl {
     bool completes = false;    // what is typed
     bool goes_by_line = false; // no key leads to the beginning of the whole text
     bool hangs = false;        // the program, so that nothing is known of what it would tell
-    ElementReference field{};  // that takes the text; of the other kinds none
 };
 
 // From any thread. A program that hangs costs a tenth of a second, one that stops amid its answers a second

@@ -21,8 +21,9 @@ struct DesktopHistory {
     };
     struct Window {
         Change opened{}, came_forward{};
-        Time typed_in{}, clicked_in{}; // by the user
+        Time typed_in{}, clicked_in{}; // by the user, who clicks with the wheel too
         Time works_since{};            // without a long pause until the last of these
+        Time touched{};                // the last of these that was no turn of the wheel
     };
     static constexpr Milliseconds long_pause = 3s; // after which he has stopped writing
     static constexpr Milliseconds work_lasts =
@@ -56,7 +57,7 @@ public:
     virtual std::shared_ptr<void> keep_history() { return nullptr; }
     virtual DesktopHistory history() { return {}; }
 
-    virtual void note_own_press() {} // of a key or a button, before it is sent
+    virtual void note_own_press(bool /*of_key*/) {} // or of a button, before it is sent
     // The user's next click waits, so it tells only afterwards where it goes.
     virtual void expect_late_clicks(bool) {}
     virtual void note_waiting_click() {} // it has come

@@ -111,28 +111,24 @@ TEST_F(PilotInsertionAtWork, TypesIndentedTextBehindTheUsersOwnWhereAPageLeavesI
     }
 }
 
-TEST_F(PilotInsertionAtWork, StopsWhenTheUserHasGoneToAnotherFieldOfTheSamePage) {
-    ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
-        <textarea autofocus onfocus="document.title = 'Ready'" oninput="document.title = 'Typing'"></textarea>
-        <input oninput="document.title = 'Other field: ' + value">)"));
-    const std::string page = "file://" + (folder / "page.html").string();
-    for (const auto& start : {browser_with(folder, page), firefox_with(folder, {page})}) {
-        const OpenProgram browser(start, "Ready");
-        ASSERT_TRUE(eventually([&] {
-            const auto window = hands.windows->describe(browser.window());
-            return hands.focus->control_in(window).kind == FocusedControl::Kind::line;
-        }));
+// His letters would stand between ours, and a click or Tab leads ours elsewhere.
+TEST_F(PilotInsertionAtWork, StopsTypingAtAnyKeyOrButtonOfTheUsers) {
+    const OrderForm form(folder);
+    TestKeyboard keys;
+    XConnection x;
+    const Rect place = hands.windows->rect(form.window()).value_or(Rect());
+    x.put_pointer({place.x + place.width / 2, place.y + place.height / 2});
+    const std::function<void()> key = [&] { keys.press({XKB_KEY_Right}); }, button = [&] {
+        for (const auto change : {XCB_BUTTON_PRESS, XCB_BUTTON_RELEASE})
+            xcb_test_fake_input(x, change, 1, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+        x.focus();
+    };
+    for (const auto& [press, letter] : {std::pair(key, 'X'), std::pair(button, 'Y')}) {
         const std::jthread user([&] {
-            eventually([&] { return browser.title().contains("Typing"); });
-            TestKeyboard keys;
-            keys.press({XKB_KEY_Right}); // he may press whatever he likes in the same one
-            system_clock().sleep(1s);
-            keys.press({XKB_KEY_Tab});
-            keys.press({XKB_KEY_x});
+            eventually([&] { return form.content().contains(letter); });
+            press();
         });
-        (void)insert(std::string(300, 'a'), "type"); // all at once where a busy browser tells too little
-        EXPECT_TRUE(eventually([&] { return browser.title().contains('x'); })) << browser.title();
-        EXPECT_LT(std::ranges::count(browser.title(), 'a'), 20) << "but for some on their way";
+        EXPECT_FALSE(insert(std::string(300, letter), "type")) << form.content();
     }
 }
 

@@ -77,7 +77,7 @@ TEST(UserActivity, keeps_where_the_user_pressed_and_what_opened) {
     EXPECT_EQ(pressed.windows.at(letter.window()).opened.at, DesktopHistory::Time()) << "it was there before";
     EXPECT_GT(pressed.windows.at(diary.window()).opened.at, DesktopHistory::Time());
 
-    activity->note_own_press();
+    activity->note_own_press(true);
     press_key();
     const OtherProgram film{{.title = "Film"}};
     ASSERT_TRUE(has_opened(film.window()));

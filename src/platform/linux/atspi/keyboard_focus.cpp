@@ -232,12 +232,10 @@ private:
         using enum FocusedControl::Kind;
         if (!field_) return {!has_text_control_ ? unknown : is_elsewhere_ ? beside : somewhere};
         // Where a page draws the terminal, the field that takes its keys is called so.
-        if (field_->role == Role::terminal || field_->name.starts_with("Terminal "))
-            return {.kind = terminal, .field = field_->reference};
+        if (field_->role == Role::terminal || field_->name.starts_with("Terminal ")) return {terminal};
         return {.kind = field_->shows_several_lines() ? lines : line,
                 .completes = field_->is(ElementState::supports_autocompletion),
-                .goes_by_line = is_qt_ && !field_->is(ElementState::multi_line),
-                .field = field_->reference};
+                .goes_by_line = is_qt_ && !field_->is(ElementState::multi_line)};
     }
 
     BusConversation& bus_;

@@ -35,9 +35,9 @@ DesktopHistoryKeeper::~DesktopHistoryKeeper() {
     follower_.join();
 }
 
-void DesktopHistoryKeeper::note_own_press() {
+void DesktopHistoryKeeper::note_own_press(bool of_key) {
     const std::lock_guard held(lock_);
-    own_presses_.push_back(now());
+    (of_key ? own_keys_ : own_clicks_).push_back(now());
 }
 
 void DesktopHistoryKeeper::note_waiting_click() {
@@ -53,20 +53,24 @@ DesktopHistory DesktopHistoryKeeper::history() {
     if (last_click_ && now() - last_click_->at > time_to_be_held) {
         const Click click = *std::exchange(last_click_, std::nullopt);
         held.unlock();
-        note_press_in(click.window, false, click.at);
+        note_press_in(click.window, Pressed::button, click.at);
         held.lock();
     }
     return history_;
 }
 
 void DesktopHistoryKeeper::follow() {
+    constexpr std::uint32_t first_of_wheel = 4, last_of_wheel = 7;
     const auto in_front = x_.atom("_NET_ACTIVE_WINDOW"), open = x_.atom("_NET_CLIENT_LIST"),
                order = x_.atom("_NET_CLIENT_LIST_STACKING");
     while (const Reply<xcb_generic_event_t> event{xcb_wait_for_event(x_)}) {
         const int type = event->response_type & 0x7f;
         if (type == XCB_GE_GENERIC) {
-            const auto kind = reinterpret_cast<const xcb_ge_generic_event_t&>(*event).event_type;
-            note_press(kind == XCB_INPUT_RAW_KEY_PRESS);
+            const auto& press = reinterpret_cast<const xcb_input_raw_button_press_event_t&>(*event);
+            const bool is_wheel = press.detail >= first_of_wheel && press.detail <= last_of_wheel;
+            note_press(press.event_type == XCB_INPUT_RAW_KEY_PRESS ? Pressed::key
+                       : is_wheel                                  ? Pressed::wheel
+                                                                   : Pressed::button);
         } else if (type == XCB_PROPERTY_NOTIFY) {
             const auto what = reinterpret_cast<const xcb_property_notify_event_t&>(*event).atom;
             if (what == in_front || what == open) follow_windows();
@@ -92,31 +96,32 @@ void DesktopHistoryKeeper::follow_windows() {
 }
 
 // They come on the same device as a remote user's.
-bool DesktopHistoryKeeper::was_ours() {
+bool DesktopHistoryKeeper::was_ours(Pressed what) {
     constexpr auto longest_way = std::chrono::seconds(2);
     const std::lock_guard held(lock_);
-    while (!own_presses_.empty() && own_presses_.front() < now() - longest_way)
-        own_presses_.pop_front();
-    if (own_presses_.empty()) return false;
-    own_presses_.pop_front();
+    auto& own = what == Pressed::key ? own_keys_ : own_clicks_;
+    while (!own.empty() && own.front() < now() - longest_way)
+        own.pop_front();
+    if (own.empty()) return false;
+    own.pop_front();
     return true;
 }
 
-void DesktopHistoryKeeper::note_press(bool of_key) {
-    if (was_ours()) return;
-    const WindowId pressed = pressed_window(of_key);
-    const WindowId covered = of_key ? 0 : window_covered_by(pressed);
-    if (of_key || !are_clicks_late_) {
-        note_press_in(pressed, of_key, now());
+void DesktopHistoryKeeper::note_press(Pressed what) {
+    if (was_ours(what)) return;
+    const WindowId pressed = pressed_window(what);
+    const WindowId covered = what == Pressed::key ? 0 : window_covered_by(pressed);
+    if (what == Pressed::key || !are_clicks_late_) {
+        note_press_in(pressed, what, now());
     } else {
         constexpr Milliseconds slowest_news = 50ms; // "it waits" may come first
         const std::lock_guard held(lock_);
         if (now() - click_waits_since_ > slowest_news) last_click_ = {pressed, now()};
     }
-    if (covered != 0) note_press_in(covered, of_key, now());
+    if (covered != 0) note_press_in(covered, what, now());
 }
 
-void DesktopHistoryKeeper::note_press_in(WindowId pressed, bool of_key, DesktopHistory::Time at) {
+void DesktopHistoryKeeper::note_press_in(WindowId pressed, Pressed what, DesktopHistory::Time at) {
     const std::lock_guard held(lock_);
     history_.user_pressed = std::max(history_.user_pressed, at);
     const auto window = history_.windows.find(pressed);
@@ -124,7 +129,8 @@ void DesktopHistoryKeeper::note_press_in(WindowId pressed, bool of_key, DesktopH
     DesktopHistory::Window& there = window->second;
     const bool had_paused = at - std::max(there.typed_in, there.clicked_in) >= DesktopHistory::long_pause;
     if (had_paused) there.works_since = at;
-    (of_key ? there.typed_in : there.clicked_in) = at;
+    (what == Pressed::key ? there.typed_in : there.clicked_in) = at;
+    if (what != Pressed::wheel) there.touched = at;
 }
 
 void DesktopHistoryKeeper::follow_order() {
@@ -153,9 +159,9 @@ WindowId DesktopHistoryKeeper::window_covered_by(WindowId clicked) {
 }
 
 // A click in an open menu counts for the window that the menu belongs to.
-xcb_window_t DesktopHistoryKeeper::pressed_window(bool of_key) {
+xcb_window_t DesktopHistoryKeeper::pressed_window(Pressed what) {
     const auto pointer = asking_.pointer();
-    if (!of_key && pointer && pointer->child != XCB_NONE) {
+    if (what != Pressed::key && pointer && pointer->child != XCB_NONE) {
         const auto kind =
             asking_.ask(xcb_get_window_attributes, xcb_get_window_attributes_reply, pointer->child);
         if (kind && !kind->override_redirect) return windows_in(asking_, std::array{pointer->child}).front();

@@ -19,19 +19,22 @@ public:
     DesktopHistoryKeeper();
     ~DesktopHistoryKeeper();
 
-    void note_own_press();
+    void note_own_press(bool of_key);
     void expect_late_clicks(bool late) { are_clicks_late_ = late; }
     void note_waiting_click();
-    void note_late_click() { note_press_in(pressed_window(false), false, std::chrono::steady_clock::now()); }
+    void note_late_click() {
+        note_press_in(pressed_window(Pressed::button), Pressed::button, std::chrono::steady_clock::now());
+    }
     DesktopHistory history();
 
 private:
+    enum class Pressed { key, button, wheel };
     void follow();
     void follow_windows();
-    void note_press(bool of_key);
-    void note_press_in(WindowId window, bool of_key, DesktopHistory::Time at);
-    bool was_ours();
-    xcb_window_t pressed_window(bool of_key);
+    void note_press(Pressed what);
+    void note_press_in(WindowId window, Pressed what, DesktopHistory::Time at);
+    bool was_ours(Pressed what);
+    xcb_window_t pressed_window(Pressed what);
     WindowId window_covered_by(WindowId clicked);
     void follow_order();
 
@@ -43,8 +46,8 @@ private:
         DesktopHistory::Time since{};
         std::vector<std::uint32_t> windows; // the topmost last
     };
-    std::deque<Order> orders_;                     // the last few
-    std::deque<DesktopHistory::Time> own_presses_; // that the server hasn't told yet
+    std::deque<Order> orders_;                               // the last few
+    std::deque<DesktopHistory::Time> own_keys_, own_clicks_; // that the server hasn't told yet
     std::atomic<bool> are_clicks_late_ = false;
     struct Click {
         WindowId window = 0;

@@ -606,7 +606,7 @@ private:
 
     void key_event(xcb_keycode_t code, bool down, Milliseconds later = 0ms) {
         keys_under_way_ = true;
-        if (down) activity_.note_own_press();
+        if (down) activity_.note_own_press(true);
         if (held_keys_ && !passage_) passage_.emplace(*held_keys_);
         xcb_test_fake_input(x_, down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code, std::uint32_t(later.count()),
                             XCB_NONE, 0, 0, 0);
@@ -637,7 +637,7 @@ private:
         if (held_keys_) passage.emplace(*held_keys_);
         if (const auto place = std::exchange(aimed_at_, std::nullopt)) put_pointer(*place);
         for (; times > 0; --times) {
-            activity_.note_own_press();
+            activity_.note_own_press(false);
             xcb_test_fake_input(x_, XCB_BUTTON_PRESS, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
             xcb_test_fake_input(x_, XCB_BUTTON_RELEASE, button, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
         }

@@ -48,9 +48,9 @@ public:
         return keeper ? keeper->history() : DesktopHistory();
     }
 
-    void note_own_press() override {
+    void note_own_press(bool of_key) override {
         note_own_input(); // whoever hears of it asks at once whose it was
-        if (const auto keeper = present_keeper()) keeper->note_own_press();
+        if (const auto keeper = present_keeper()) keeper->note_own_press(of_key);
     }
 
     void expect_late_clicks(bool late) override {
