@@ -2,6 +2,7 @@
 
 #include "base/comes_to_be.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace zizo {
@@ -166,10 +167,13 @@ bool KeyboardLoan::give_back() {
     const auto is_in_his_way = [run = run_, writes](const DesktopNow& now) {
         return run.has_come_for_run(now) || (writes && run.has_come_unasked(now));
     };
+    const WindowId before = used_before(now);
+    const bool is_in_way = is_in_his_way(now), turns_to_it = before != 0 && keys && keys->change_window();
     const DesktopWindow* const his = now.find(run_.users);
     bool is_back = false;
-    if (his && !his->minimized && is_in_his_way(now)) {
-        close_menus(now.front.id);
+    if (his && !his->minimized && (is_in_way || turns_to_it)) {
+        if (is_in_way) close_menus(now.front.id);
+        if (turns_to_it) (void)windows_.activate(before);
         is_back = windows_.activate(run_.users).has_value();
     }
     const auto hand_on = [&windows = windows_, &desktop = desktop_, is_in_his_way, users = run_.users, keys,
@@ -184,6 +188,23 @@ bool KeyboardLoan::give_back() {
         hand_on();
     return is_back;
 }
+// Before the one that he is in now. Those of the run have come between the two, where his keys would find
+// them.
+WindowId KeyboardLoan::used_before(const DesktopNow& now) {
+    for (const DesktopWindow& window : now.open)
+        if (!window.ours && std::ranges::count(users_order_, window.id) == 0)
+            users_order_.push_back(window.id);
+    std::erase(users_order_, run_.users);
+    users_order_.insert(users_order_.begin(), run_.users);
+    const auto is_in_sight = [&](WindowId id) {
+        const DesktopWindow* const window = now.find(id);
+        return window && id != run_.users && !window->minimized && !window->elsewhere &&
+               !window->part_of_desktop && !run_.is_own(*window, now.history);
+    };
+    const auto before = std::ranges::find_if(users_order_, is_in_sight);
+    return before == users_order_.end() ? 0 : *before;
+}
+
 
 // One that is open may hold all keys, whatever window is in front.
 void KeyboardLoan::close_menus(WindowId window) {

@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <thread>
+#include <vector>
 
 namespace zizo {
 
@@ -47,6 +48,7 @@ private:
     void look_for_late_window();
     bool has_menu_open();
     bool give_back();
+    WindowId used_before(const DesktopNow& now);
     void close_menus(WindowId window);
     WindowId meant_by_click(WindowId front);
     DesktopNow now() { return {windows_, desktop_.history()}; }
@@ -61,6 +63,7 @@ private:
     Until until_ = Until::next_action;
     DesktopHistory::Time since_{}; // in this state
     RunWindows run_{};
+    std::vector<WindowId> users_order_{}; // of windows, the last used first
     WindowId caret_in_ = 0;
     SharedDesktop::PutBack put_caret_back_{};
     std::shared_ptr<UsersKeys> keys_{};

@@ -19,4 +19,5 @@ public:
     virtual void wait_anew() {}                      // as long again, from now on
 };
 
+    virtual bool change_window() { return false; }   // the first of them, as Alt+Tab does
 } // namespace zizo

@@ -467,6 +467,28 @@ TEST_F(TheWindowOfARun, HandsHisKeysOnToTheWindowThatHeHasTurnedTo) {
     EXPECT_TRUE(are_handed_to(*keys, diary.id));
 }
 
+// He has come from his diary, and turns to it by Alt+Tab.
+TEST_F(TheWindowOfARun, DoesNotComeBetweenThoseThatHeTurnsToByKeys) {
+    const DesktopWindow diary{.id = 11, .title = "Diary", .program = "notes", .process = 110};
+    const auto order_after = [&](bool by_alt_tab, bool minimized) {
+        const auto keys = std::make_shared<PretendedKeys>(windows);
+        keys->begin_with_alt_tab = by_alt_tab;
+        shared.holds_keys = [&] { return keys->hold(); };
+        windows.windows = {film, diary, letter};
+        windows.windows[1].minimized = minimized;
+        user_clicks_in(film, 1s);
+        window.begin_to_act();
+        EXPECT_EQ(title_in_front(), "Letter");
+        window.end_action();
+        keys->are_typed();
+        EXPECT_TRUE(are_handed_to(*keys, film.id));
+        return windows.list()[1].title;
+    };
+    EXPECT_EQ(order_after(true, false), "Diary");
+    EXPECT_EQ(order_after(true, true), "Letter") << "it stays minimized";
+    EXPECT_EQ(order_after(false, false), "Letter") << "he writes where he is";
+}
+
 TEST_F(TheWindowOfARun, LeavesNoMenuOpenToHimWhoWrites) {
     user_clicks_in(film, 1s);
     past.windows[film.id].typed_in = acted + 2s;

@@ -52,5 +52,35 @@ TEST(KeyboardLoan, leaves_the_keyboard_to_him_who_writes_whatever_the_run_opens_
     EXPECT_EQ(windows->foreground(), guard.window()) << "another program has asked him";
 }
 
+TEST(KeyboardLoan, lets_him_turn_back_to_the_window_that_he_has_come_from) {
+    VirtualDesktop desktop;
+    const auto activity = desktop_user_activity();
+    const auto windows = desktop_windows();
+    const auto input = desktop_input(*activity);
+    const OtherProgram form{{.title = "Form"}}, notes{{.title = "Notes"}}, letter{{.title = "Letter"}};
+    ASSERT_TRUE(eventually([&] { return windows->list().size() == 3; }));
+    ASSERT_TRUE(windows->activate(notes.window()));
+    ASSERT_TRUE(windows->activate(letter.window()));
+    SharedDesktop shared;
+    KeyboardLoan loan(*windows, shared);
+    RunWindows run;
+    run.own = {{.window = form.window(), .process = windows->describe(form.window()).process}};
+    run.users = letter.window();
+    run.acted_from = std::chrono::steady_clock::now();
+    loan.take(run, input->hold_users_keys());
+    ASSERT_TRUE(windows->activate(form.window()));
+    TestKeyboard keys;
+    keys.down(XKB_KEY_Alt_L);
+    std::jthread hand([&] {
+        system_clock().sleep(100ms);
+        keys.press({XKB_KEY_Tab});
+        keys.up(XKB_KEY_Alt_L);
+    });
+    loan.end(run, false);
+    hand.join();
+    EXPECT_TRUE(eventually([&] { return windows->foreground() == notes.window(); }))
+        << windows->describe(windows->foreground()).title;
+}
+
 } // namespace
 } // namespace zizo

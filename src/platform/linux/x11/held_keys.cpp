@@ -2,9 +2,11 @@
 // keyboard from no program, so that none closes a list or forgets its selection.
 #include "platform/linux/x11/held_keys.h"
 
+#include "base/comes_to_be.h"
 #include "platform/linux/x11/typing_layout.h"
 
 #include <xcb/xtest.h>
+#include <xkbcommon/xkbcommon-keysyms.h>
 
 #include <algorithm>
 
@@ -13,12 +15,13 @@ namespace zizo {
 namespace {
 
 constexpr Milliseconds longest_wait = 3s, longest_wait_of_click = 1s, between_looks = 10ms;
-constexpr Milliseconds time_to_let_go = 300ms;
+constexpr Milliseconds time_to_let_go = 300ms, time_to_turn = 150ms;
 
 } // namespace
 
-HeldKeys::HeldKeys(XConnection& x, UserActivity& activity, xcb_keycode_t escape)
-    : x_(x), activity_(activity), escape_(escape) {
+HeldKeys::HeldKeys(XConnection& x, UserActivity& activity, const TypingLayout& layout)
+    : x_(x), activity_(activity), escape_(layout.key_with(XKB_KEY_Escape)),
+      alt_(layout.key_with(XKB_KEY_Alt_L)), tab_(layout.key_with(XKB_KEY_Tab)) {
     const Keyboards keyboards = keyboards_of(x_);
     if (keyboards.all.empty()) return;
     devices_ = keyboards.all;
@@ -66,6 +69,20 @@ Milliseconds HeldKeys::have_waited() {
     const bool has_escape = std::ranges::count(strokes_, escape_, &Stroke::code) > 0;
     if (has_escape || is_about_to_click_ || click_) return Milliseconds::max();
     return std::chrono::ceil<Milliseconds>(system_clock().steady_now() - *first_);
+}
+
+// A hand needs a moment from Alt to Tab.
+bool HeldKeys::change_window() {
+    bool change = false;
+    const auto is_told = [&] {
+        const std::lock_guard held(lock_);
+        read_all_events();
+        change = !devices_.empty() && end_of_turn() != strokes_.begin();
+        const auto of_alt = std::ranges::count(strokes_, alt_, &Stroke::code);
+        return change || strokes_.empty() || strokes_.front().code != alt_ || of_alt > 1;
+    };
+    comes_to_be(is_told, time_to_let_go, between_looks);
+    return change;
 }
 
 bool HeldKeys::is_only_a_click() {
@@ -212,9 +229,33 @@ void HeldKeys::wait_until_let_go(xcb_input_device_id_t device) {
     }
 }
 
+// To another window, by Alt+Tab: where Alt goes up again. The beginning: they don't begin so.
+std::vector<HeldKeys::Stroke>::iterator HeldKeys::end_of_turn() {
+    if (strokes_.empty() || strokes_.front().code != alt_) return strokes_.begin();
+    const auto end = std::find_if(strokes_.begin(), strokes_.end(),
+                                  [&](Stroke stroke) { return stroke.code == alt_ && !stroke.down; });
+    return std::count_if(strokes_.begin(), end, [&](Stroke stroke) { return stroke.code == tab_; }) > 0
+               ? end
+               : strokes_.begin();
+}
+
+// The window manager hears that Alt goes up only when it has taken the keyboard.
+void HeldKeys::begin_turn() {
+    const auto end = end_of_turn();
+    if (end == strokes_.begin()) return;
+    let_go(ours_);
+    std::for_each(strokes_.begin(), end, [&](Stroke stroke) { send(stroke); });
+    strokes_.erase(strokes_.begin(), end);
+    xcb_ungrab_server(x_);
+    xcb_flush(x_);
+    system_clock().sleep(time_to_turn);
+    wait_until_let_go();
+}
+
 void HeldKeys::send_all() {
     if (devices_.empty()) return;
     wait_until_let_go();
+    begin_turn();
     for (const auto device : std::exchange(devices_, {}))
         let_go(device);
     std::ranges::for_each(strokes_, [&](Stroke stroke) { send(stroke); });

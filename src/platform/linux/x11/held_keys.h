@@ -13,18 +13,21 @@
 
 namespace zizo {
 
+class TypingLayout;
+
 // The user's keys, on whatever device they come, kept from all programs and then handed on in his order. A
 // click of his waits for them, and so for the window that he meant.
 class HeldKeys {
 public:
     // On the connection that ours are sent on, and whose events nobody else reads.
-    HeldKeys(XConnection& x, UserActivity& activity, xcb_keycode_t escape);
+    HeldKeys(XConnection& x, UserActivity& activity, const TypingLayout& layout);
     ~HeldKeys(); // hands them on
 
     void hand_on();
     void hand_on_click();
     void wait_anew();
     Milliseconds have_waited();
+    bool change_window();
     bool is_only_a_click();
     bool have_been_handed_on();
     void put_pointer(Point place); // for us, and not for him
@@ -69,11 +72,13 @@ private:
     void let_click_go();
     std::vector<Stroke> ends_of_pressed() const;
     void wait_until_let_go(xcb_input_device_id_t device = 0); // or any
+    std::vector<Stroke>::iterator end_of_turn();
+    void begin_turn();
     void send_all();
 
     XConnection& x_;
     UserActivity& activity_;
-    xcb_keycode_t escape_;
+    const xcb_keycode_t escape_, alt_, tab_;
     std::mutex lock_;
     std::vector<xcb_input_device_id_t> devices_; // none: they have been handed on
     xcb_input_device_id_t ours_ = 0;

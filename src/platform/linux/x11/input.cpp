@@ -249,7 +249,7 @@ public:
         std::lock_guard lock(acting_);
         const bool are_held = held_keys_ && !held_keys_->have_been_handed_on();
         if (are_held || !take_keyboard() || !release_all_keys()) return nullptr;
-        held_keys_ = std::make_shared<HeldKeys>(x_, activity_, layout_.key_with(XKB_KEY_Escape));
+        held_keys_ = std::make_shared<HeldKeys>(x_, activity_, layout_);
         if (!held_keys_->have_been_handed_on()) return std::make_shared<Hold>(*this, held_keys_);
         held_keys_.reset();
         return nullptr;
@@ -277,6 +277,7 @@ private:
     };
 
     // What the user has been composing stands before whatever we press.
+        bool change_window() override { return keys_->change_window(); }
     std::shared_ptr<void> have_input_method_aside() {
         std::string dropped;
         xcb_window_t where = XCB_NONE;
