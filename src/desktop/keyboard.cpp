@@ -119,6 +119,7 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
     if (keys.paste.empty())
         return fail("This editor takes keys for commands - copy the text and paste it there yourself.");
 
+    auto users_keys = input_.hold_users_keys(); // his paste would come before ours; null: they wait already
     std::lock_guard lock(pasting_);
     // A busy program would get this text in place of the last one too.
     if (pasted_ && pasted_->hangs) TRY(wait_until_read(*pasted_, stop));
@@ -134,6 +135,8 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
     pasted_->reads_before = clipboard_.times_read_by(window.id);
     if (window.traits().reads_clipboard_twice) ++pasted_->reads_due;
     auto read = press_key_combo(keys.paste, only_in);
+    users_pastes_ = input_.hold_users_keys_from(keys_that_paste());
+    users_keys.reset();
     if (read) read = wait_until_read(*pasted_, stop);
     if (read && has_arrived) read = has_arrived();
     pasted_->hangs = !read && read.error().kind == FailureKind::timed_out;
@@ -234,6 +237,7 @@ void Keyboard::give_back_later(Paste paste) {
 void Keyboard::give_back(const Paste& paste) {
     if (is_lent(paste)) (void)clipboard_.set_content(std::move(users_content_));
     pasted_.reset();
+    users_pastes_.reset();
 }
 
 bool is_quickly_typed(std::string_view text) {

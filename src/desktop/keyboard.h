@@ -59,7 +59,8 @@ public:
     // Whether that is a list's cell which forgets what is typed when the keyboard leaves.
     bool types_into_cell(const DesktopWindow& window, const std::stop_token& stop = {});
 
-    // Through the clipboard, which is given back soon after, unless somebody copied something meanwhile.
+    // Through the clipboard, which is given back soon after, unless somebody copied something meanwhile. If
+    // the user pastes, that waits for it.
     // Fails when the program hasn't fetched the text: it has no field that takes one, or it hangs. Also when
     // it asks the user first, unless `answers` does so, or when `has_arrived` fails, which finds the text
     // still on the clipboard.
@@ -112,6 +113,7 @@ private:
     std::optional<Paste> pasted_;         // the last one, while its restore is still to come
     std::atomic<Clipboard::Copy> newest_; // of ours
     ClipboardContent users_content_;      // what the clipboard held before it
+    std::shared_ptr<void> users_pastes_;  // wait until it is back
     WorkQueue restores_;
 };
 

@@ -9,7 +9,6 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds keys_may_wait = 2s; // the user's, while a run acts or has a menu open
 constexpr Milliseconds between_looks = 10ms, time_to_open_menu = 300ms, time_to_turn = 200ms;
 
 DesktopHistory::Time now_on_clock() { return system_clock().steady_now(); }
@@ -167,9 +166,9 @@ bool KeyboardLoan::give_back() {
     const auto is_in_his_way = [run = run_, writes](const DesktopNow& now) {
         return run.has_come_for_run(now) || (writes && run.has_come_unasked(now));
     };
+    const DesktopWindow* const his = now.find(run_.users);
     const WindowId before = used_before(now);
     const bool is_in_way = is_in_his_way(now), turns_to_it = before != 0 && keys && keys->change_window();
-    const DesktopWindow* const his = now.find(run_.users);
     bool is_back = false;
     if (his && !his->minimized && (is_in_way || turns_to_it)) {
         if (is_in_way) close_menus(now.front.id);
@@ -188,6 +187,7 @@ bool KeyboardLoan::give_back() {
         hand_on();
     return is_back;
 }
+
 // Before the one that he is in now. Those of the run have come between the two, where his keys would find
 // them.
 WindowId KeyboardLoan::used_before(const DesktopNow& now) {
@@ -204,7 +204,6 @@ WindowId KeyboardLoan::used_before(const DesktopNow& now) {
     const auto before = std::ranges::find_if(users_order_, is_in_sight);
     return before == users_order_.end() ? 0 : *before;
 }
-
 
 // One that is open may hold all keys, whatever window is in front.
 void KeyboardLoan::close_menus(WindowId window) {

@@ -160,6 +160,13 @@ TextKeys text_keys_of(const DesktopWindow& window, const AskControl& ask) {
     return control.hangs || is_drawn_terminal ? untold : *known;
 }
 
+std::span<const KeyCombination> keys_that_paste() {
+    static const KeyCombination all[] = {{.control = true, .key = "V"},
+                                         {.control = true, .shift = true, .key = "V"},
+                                         {.shift = true, .key = "Insert"}};
+    return all;
+}
+
 bool types_into_terminal(const DesktopWindow& window, const AskControl& ask) {
     if (app_kind_for_exe(window.program) == AppKind::terminal) return true;
     // Nobody waits here for a key that he has pressed, so that a busy program gets more time.

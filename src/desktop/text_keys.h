@@ -49,6 +49,8 @@ TextKeys text_keys_of(const DesktopWindow& window, const AskControl& ask);
 Pace pace_in(const DesktopWindow& window, const AskControl& ask);
 // For a window that hasn't the keyboard, where no control can tell.
 TextKeys::Meaning meaning_by_name(const DesktopWindow& window);
+// By which the user may paste, whatever program he is in.
+std::span<const KeyCombination> keys_that_paste();
 // Whether what is typed into a window now goes to a shell there, as in a terminal or an editor's own one.
 bool types_into_terminal(const DesktopWindow& window, const AskControl& ask);
 // Whether it is a launcher, which starts what is typed there: a panel's or the desktop's own, or one that is

@@ -22,6 +22,9 @@ public:
     // whether it was one of our own, which is meant for that program.
     virtual Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
                                 std::function<bool()> is_ours = {}) = 0;
+    // The next press of it, and all that the user presses after that, waits until the handle goes, and then
+    // reaches the program that has the focus. Null: another program has the combination.
+    virtual Handle hold_back(const KeyCombination&, std::function<void()> /*pressed*/) { return nullptr; }
     // As long as it is held, the combinations reach the program that has the focus.
     virtual Handle step_aside() { return nullptr; }
 };

@@ -4,6 +4,7 @@
 #include "base/result.h"
 #include "platform/desktop_windows.h"
 #include "platform/geometry.h"
+#include "platform/global_shortcuts.h"
 #include "platform/users_keys.h"
 
 #include <cstdint>
@@ -16,7 +17,6 @@
 
 namespace zizo {
 
-class GlobalShortcuts;
 class UserActivity;
 
 enum class MouseButton { left, right };
@@ -83,6 +83,9 @@ public:
     // Null: somebody else has them, or this desktop can't hold them. A busy program can't keep them for
     // longer than a moment.
     virtual std::shared_ptr<UsersKeys> hold_users_keys() { return nullptr; }
+    // The same, but only from his next press of one of these on, and for no longer than `keys_may_wait`. What
+    // we press doesn't wait.
+    virtual std::shared_ptr<void> hold_users_keys_from(std::span<const KeyCombination>) { return nullptr; }
 };
 
 // What we press is meant for the program in front, also where it is one of our own shortcuts.

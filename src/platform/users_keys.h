@@ -4,6 +4,8 @@
 
 namespace zizo {
 
+constexpr Milliseconds keys_may_wait = 2s; // the user's, while we are at work where they go
+
 // What the user types waits while somebody has this, so that it can't replace what we have selected or go to
 // a window that has the keyboard for us. From any thread.
 class UsersKeys {
@@ -17,7 +19,7 @@ public:
     virtual bool is_only_a_click() { return false; } // that waits
     virtual void hand_on_click() {}                  // what he types after it goes on waiting
     virtual void wait_anew() {}                      // as long again, from now on
+    virtual bool change_window() { return false; }   // the first of them, as Alt+Tab does
 };
 
-    virtual bool change_window() { return false; }   // the first of them, as Alt+Tab does
 } // namespace zizo

@@ -164,6 +164,30 @@ TEST_F(PilotInsertionAtWork, TypesNoLettersWhereAPageTakesThemForCommands) {
     EXPECT_TRUE(eventually([&] { return browser.title() == "Deleted"; })) << "by the user";
 }
 
+TEST_F(PilotInsertionAtWork, LetsTheUserPasteHisOwnRightAfter) {
+    const OrderForm form(folder);
+    ASSERT_TRUE(hands.clipboard->set_text("his"));
+    const struct {
+        const char* layout;
+        std::initializer_list<xcb_keysym_t> paste;
+    } users[] = {{"us", {XKB_KEY_Control_L, XKB_KEY_v}},
+                 {"dvorak", {XKB_KEY_Control_L, XKB_KEY_v}},
+                 {"de", {XKB_KEY_Shift_L, XKB_KEY_Insert}}};
+    std::string notes = "notes=";
+    for (const auto& [layout, paste] : users) {
+        ASSERT_TRUE(run_process({{"setxkbmap", layout}})->succeeded());
+        ASSERT_TRUE(insert("ours ", "paste"));
+        TestKeyboard keys(TestKeyboard::User::here);
+        keys.press({XKB_KEY_a});
+        EXPECT_TRUE(form.comes_to_hold(notes + "ours a")) << "what comes before doesn't wait";
+        keys.press(paste);
+        keys.press({XKB_KEY_b});
+        notes += "ours ahisb";
+        EXPECT_TRUE(form.comes_to_hold(notes)) << layout << ": " << form.content();
+    }
+    EXPECT_EQ(hands.clipboard->text(), "his");
+}
+
 TEST_F(PilotInsertionAtWork, GivesABusyPageItsTextAndNotTheUsersOwn) {
     ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
         <textarea autofocus onfocus="document.title = 'Ready'" oninput="document.title = value"

@@ -227,6 +227,30 @@ TEST_F(AGlobalShortcut, IsTheOtherProgramsWhenWePressIt) {
     EXPECT_TRUE(eventually([&] { return presses == 1 && window.count() == 5; })) << window.count();
 }
 
+TEST_F(AGlobalShortcut, MayWaitWithAllThatComesAfterItButNeverForLong) {
+    KeysInAWindow window;
+    const auto activity = desktop_user_activity();
+    const auto ours = desktop_input(*activity, shortcuts.get());
+    for (const bool is_let_go : {true, false}) {
+        auto held = ours->hold_users_keys_from(std::span(&control_shift_q, 1));
+        const int before = window.count();
+        const auto is_at = [&](int count) {
+            return eventually([&] { return window.count() == before + count; });
+        };
+        keys.press({XKB_KEY_a});
+        EXPECT_TRUE(is_at(1)) << "what comes before it doesn't wait";
+        const auto pressed = std::chrono::steady_clock::now();
+        keys.press({XKB_KEY_Control_L, XKB_KEY_Shift_L, XKB_KEY_q});
+        keys.press({XKB_KEY_a});
+        ASSERT_TRUE(is_at(3));
+        if (is_let_go) held.reset();
+        EXPECT_TRUE(is_at(5)) << window.count();
+        EXPECT_EQ(std::chrono::steady_clock::now() - pressed < keys_may_wait, is_let_go);
+        keys.press({XKB_KEY_Control_L, XKB_KEY_Shift_L, XKB_KEY_q});
+        EXPECT_TRUE(is_at(8)) << "only the first one has to";
+    }
+}
+
 TEST(GlobalShortcutsWithoutADesktop, SaySo) {
     VirtualDesktop desktop(VirtualDesktop::Manager::none);
     setenv("DISPLAY", ":59999", 1);

@@ -59,7 +59,8 @@ struct Grab {
     std::function<void()> pressed;
     std::function<bool()> is_ours; // may be empty
     std::uint16_t modifiers = 0;
-    Place place;
+    bool holds_back = false;
+    Place place{};
 
     // What may be held when its key is pressed. AltGr stands for no modifier where the sign needs it, and may
     // be left out.
@@ -104,6 +105,7 @@ public:
         const std::lock_guard not_called(calls_);
         const std::lock_guard held(lock_);
         give_back(*grab);
+        if (grab->holds_back) xcb_allow_events(connection_, XCB_ALLOW_REPLAY_KEYBOARD, XCB_CURRENT_TIME);
         std::erase_if(grabs_, [&](const Grab& each) { return &each == grab; });
         watch_all_presses();
     }
@@ -145,10 +147,12 @@ private:
     Result<> take(Grab& grab) {
         grab.place = place_of(connection_, grab.combination.key);
         if (!grab.place.code) return fail("This keyboard has no such key.");
+        // With the keyboard waits the mouse: a click would lead what waits to another window.
+        const std::uint8_t mode = grab.holds_back ? XCB_GRAB_MODE_SYNC : XCB_GRAB_MODE_ASYNC;
         std::vector<xcb_void_cookie_t> asked;
         for (const std::uint16_t state : grab.states()) {
             asked.push_back(xcb_grab_key_checked(connection_, false, connection_.root(), state,
-                                                 grab.place.code, XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC));
+                                                 grab.place.code, mode, mode));
         }
         bool taken = false;
         for (const auto cookie : asked) {
@@ -203,7 +207,10 @@ private:
     void key_pressed(const xcb_key_press_event_t& event) {
         const std::lock_guard calling(calls_);
         const Grab* grab = find(event.detail, event.state);
-        if (grab && !grab->is_ours) answer(*grab);
+        if (grab && grab->holds_back)
+            grab->pressed(); // its release goes to another program
+        else if (grab && !grab->is_ours)
+            answer(*grab);
     }
 
     // Does not say which modifiers are held.
@@ -275,9 +282,11 @@ class X11Shortcuts : public GlobalShortcuts {
 public:
     Result<Handle> grab(const KeyCombination& combination, std::function<void()> pressed,
                         std::function<bool()> is_ours) override {
-        Grab* grab = TRY(
-            desktop_->add({combination, std::move(pressed), std::move(is_ours), modifiers_of(combination)}));
-        return Handle(grab, [desktop = desktop_, grab](void*) { desktop->remove(grab); });
+        return add({combination, std::move(pressed), std::move(is_ours), modifiers_of(combination)});
+    }
+
+    Handle hold_back(const KeyCombination& combination, std::function<void()> pressed) override {
+        return add({combination, std::move(pressed), {}, modifiers_of(combination), true}).value_or(nullptr);
     }
 
     Handle step_aside() override {
@@ -286,6 +295,11 @@ public:
     }
 
 private:
+    Result<Handle> add(Grab wanted) {
+        Grab* const grab = TRY(desktop_->add(std::move(wanted)));
+        return Handle(grab, [desktop = desktop_, grab](void*) { desktop->remove(grab); });
+    }
+
     std::shared_ptr<Desktop> desktop_ = std::make_shared<Desktop>();
 };
 

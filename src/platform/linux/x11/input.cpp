@@ -3,12 +3,12 @@
 
 #include "base/comes_to_be.h"
 #include "base/text.h"
-#include "platform/global_shortcuts.h"
 #include "platform/linux/atspi/field_writer.h"
 #include "platform/linux/input_method.h"
 #include "platform/linux/x11/held_keys.h"
 #include "platform/linux/x11/key_watch.h"
 #include "platform/linux/x11/typing_layout.h"
+#include "platform/linux/x11/waiting_shortcut.h"
 #include "platform/linux/x11/window_tree.h"
 #include "platform/session.h"
 #include "platform/user_activity.h"
@@ -255,6 +255,15 @@ public:
         return nullptr;
     }
 
+    std::shared_ptr<void> hold_users_keys_from(std::span<const KeyCombination> combinations) override {
+        if (!own_shortcuts_) return nullptr;
+        const std::lock_guard lock(acting_);
+        if (const auto last = users_shortcut_.lock()) last->hand_on(); // the keys can be held back only once
+        const auto waiting = std::make_shared<WaitingShortcut>(*own_shortcuts_, combinations);
+        users_shortcut_ = waiting;
+        return waiting;
+    }
+
 private:
     class Hold : public UsersKeys {
     public:
@@ -268,6 +277,7 @@ private:
         }
         void wait_anew() override { keys_->wait_anew(); }
         Milliseconds have_waited() override { return keys_->have_waited(); }
+        bool change_window() override { return keys_->change_window(); }
         bool is_only_a_click() override { return keys_->is_only_a_click(); }
         void hand_on_click() override { keys_->hand_on_click(); }
 
@@ -277,7 +287,6 @@ private:
     };
 
     // What the user has been composing stands before whatever we press.
-        bool change_window() override { return keys_->change_window(); }
     std::shared_ptr<void> have_input_method_aside() {
         std::string dropped;
         xcb_window_t where = XCB_NONE;
@@ -577,10 +586,20 @@ private:
     // that brought us here may still be held. A key that stays down is let go for them.
     Result<> take_keyboard(std::stop_token stop = {}) {
         TRY(reach_other_windows());
+        let_users_shortcut_go_first(stop);
         if (!layout_.refresh()) return no_desktop();
         for (auto waited = 0ms; held_modifiers() != 0 && waited < longest_hold; waited += 10ms)
             if (!system_clock().sleep(10ms, stop)) return stopped();
         return held_modifiers() != 0 ? release_all_keys() : Result<>();
+    }
+
+    // Our keys would wait behind it, and it would go where ours lead.
+    void let_users_shortcut_go_first(const std::stop_token& stop) {
+        const auto has_gone = [&] {
+            const auto waiting = users_shortcut_.lock();
+            return !waiting || !waiting->has_come();
+        };
+        comes_to_be(has_gone, keys_may_wait, 10ms, stop);
     }
 
     std::uint8_t held_modifiers() {
@@ -699,6 +718,7 @@ private:
     std::uint64_t without_ibus_ = 0;           // the last window that doesn't use it, though it is there
     std::atomic<bool> keys_under_way_ = false; // to their program, as far as we know
     std::shared_ptr<HeldKeys> held_keys_;
+    std::weak_ptr<WaitingShortcut> users_shortcut_;
     std::optional<HeldKeys::Passage> passage_; // for keys of ours that are on their way
     TypingLayout layout_;
     std::optional<Point> aimed_at_; // the hand that has just allowed a click may still be moving the mouse
