@@ -47,7 +47,7 @@ bool was_led_to(const DesktopState& run, const DesktopNow& now) {
 // Within its program, as by a menu that names the windows. When its own has closed, the next one that gets
 // the keyboard is anybody's.
 bool was_keyed_to(const DesktopState& run, const DesktopNow& now) {
-    return run.target && now.find(run.target->window) && run.is_of_own_program(now.front) &&
+    return run.target && !run.target->has_closed(now) && run.is_of_own_program(now.front) &&
            !run.is_new(now.front) && coming_forward(run, now).at - time_to_open <= run.acted_until;
 }
 
@@ -62,16 +62,17 @@ bool may_be_meant(const DesktopState& run, const DesktopNow& now) {
 
 // By the key before this one, and so meant by what the model has sent together with that.
 bool has_just_opened(const DesktopState& run, const DesktopNow& now) {
-    return run.last.keyed != DesktopState::Time() && run.is_own(now.front, now.history) &&
-           run.is_new(now.front) && now.history.user_pressed <= run.last.keyed;
+    return run.last_use.keyed != DesktopState::Time() && run.is_own(now.front, now.history) &&
+           run.is_new(now.front) && now.history.user_pressed <= run.last_use.keyed;
 }
 
 // The run's has closed, or he works there and it was the run's only since it came up.
 bool has_lost_window(const DesktopState& run, const DesktopNow& now) {
     if (!run.target) return false;
-    const DesktopWindow* const open = now.find(run.target->window);
-    const auto* const own = run.own_one(run.target->window);
-    return !open || (own && own->came_up && !run.is_own(*open, now.history));
+    if (run.target->has_closed(now)) return true;
+    const DesktopWindow& open = *now.find(run.target->window);
+    const auto* const own = run.own_one(open);
+    return own && own->came_up && !run.is_own(open, now.history);
 }
 
 std::unexpected<Failure> ours_has_keyboard() {
@@ -113,7 +114,7 @@ void AgentWindow::note_click(Point place) {
     DesktopWindow clicked = windows_.describe(windows_.at(place));
     if (clicked.id == 0 || clicked.part_of_desktop) {
         note_use(0, false);
-        run_.last.went_through_desktop = true;
+        run_.last_use.went_through_desktop = true;
         return;
     }
     // An open menu is a window of its own, which no list names.
@@ -131,15 +132,15 @@ void AgentWindow::await_window() {
 }
 
 void AgentWindow::note_use(WindowId window, bool leaves_cell) {
-    run_.last = {.window = window, .at = system_clock().steady_now()};
+    run_.last_use = {.window = window, .at = system_clock().steady_now()};
     if (leaves_cell) run_.writes_in_cell = 0;
     for (DesktopState::OwnWindow& own : run_.own)
-        if (own.window == window) own.used = run_.last.at;
+        if (own.window == window) own.used = run_.last_use.at;
 }
 
-bool AgentWindow::is_selection_users(WindowId window) const {
+bool AgentWindow::is_selection_users(const DesktopWindow& window) const {
     const auto* const own = run_.own_one(window);
-    return !own || run_.is_untouched(window) || run_.history().user_pressed_in(window) > own->used;
+    return !own || run_.is_untouched(window) || run_.history().user_pressed_in(window.id) > own->used;
 }
 
 DesktopHistory::Time AgentWindow::used_by_user(const DesktopWindow& window) {
@@ -188,7 +189,7 @@ void AgentWindow::find_users_window(const DesktopNow& now) {
     const auto since = is_others ? DesktopHistory::Time() : run_.acted_until;
     const bool is_where_he_reads = is_others && was_brought_by_user(run_, now);
     if (is_in_ours || is_where_he_reads ||
-        ((is_others || run_.is_untouched(front.id)) && history.user_pressed_in(front.id) > since))
+        ((is_others || run_.is_untouched(front)) && history.user_pressed_in(front.id) > since))
         run_.users = front.id;
     else if (was_there > history.user_pressed_in(run_.users))
         run_.users = 0; // he has turned to the run's own
@@ -209,7 +210,7 @@ void AgentWindow::look_around(Shown shown) {
         return run_.target && run_.owner_of(window, now) == run_.target->window && run_.is_new(window) &&
                !has_come_since_picture(window);
     };
-    const bool is_reached = std::exchange(run_.last.went_through_desktop, false) ||
+    const bool is_reached = std::exchange(run_.last_use.went_through_desktop, false) ||
                             run_.is_own(front, now.history) || was_keyed_to(run_, now);
     if (is_elsewhere && ((is_reached && was_led_to(run_, now)) || is_its_dialog(front))) go_on_in(front, now);
     leave_lost_window(now);
@@ -218,9 +219,9 @@ void AgentWindow::look_around(Shown shown) {
         for (const DesktopWindow& window : now.open)
             if (is_its_dialog(window)) go_on_in(window, now);
     run_.unclaimed = may_be_meant(run_, now) ? front.id : 0;
-    run_.last.has_menu = run_.loan && run_.loan->is_choosing();
+    run_.last_use.has_menu = run_.loan && run_.loan->is_choosing();
 
-    if (shown != Shown::nothing) run_.last.keyed = {};
+    if (shown != Shown::nothing) run_.last_use.keyed = {};
     const bool is_by_picture = shown == Shown::picture;
     auto windows = is_by_picture ? run_.picture.windows : windows_in_sight(windows_);
     run_.looked_at = is_by_picture ? run_.picture.taken : system_clock().steady_now();
@@ -318,7 +319,7 @@ Result<std::optional<std::string>> AgentWindow::come_to_front(std::stop_token st
     }
     if (has_lost_window(run_, now)) {
         const std::string lost = run_.target->title;
-        const char* why = now.find(run_.target->window) ? "is the user's, who works there now" : "has closed";
+        const char* why = run_.target->has_closed(now) ? "has closed" : "is the user's, who works there now";
         leave_lost_window(now);
         return nothing_done(
             fmt::format("the window \"{}\" that you worked in {}", lost, why),
@@ -425,7 +426,7 @@ bool AgentWindow::may_keep_keyboard(const DesktopNow& now) {
     const bool may_wait = !is_writing_in(users->id, history);
     if (run_.writes_in_cell == now.front.id ||
         (may_wait &&
-         ((run_.last.may_open_cell && run_.last.window == now.front.id) || run_.loan->is_choosing())))
+         ((run_.last_use.may_open_cell && run_.last_use.window == now.front.id) || run_.loan->is_choosing())))
         return true;
     if (!run_.loan->keys()) return false; // nobody would hear his first one
     // In ours he has given the task, answered or read. While he writes a further message there, nobody acts.
@@ -457,8 +458,8 @@ void AgentWindow::end_action() {
 // By his click beside it, which is known a moment later, or since he has the keyboard again.
 bool AgentWindow::take_lost_menu() {
     constexpr Milliseconds until_click_is_known = 150ms, between_looks = 10ms;
-    if (!run_.last.has_menu || run_.loan->is_choosing()) return false;
-    run_.last.has_menu = false;
+    if (!run_.last_use.has_menu || run_.loan->is_choosing()) return false;
+    run_.last_use.has_menu = false;
     const auto has_gone_on = [&] {
         return !run_.loan->is_out() || run_.history().user_pressed > run_.looked_at;
     };

@@ -27,7 +27,7 @@ public:
     // Its keyboard or its mouse is about to act there. Most keys stay in the cell that it writes in.
     void note_use(WindowId window, bool leaves_cell = true);
     // What is selected there was selected by the user, and not by the run or for it.
-    bool is_selection_users(WindowId window) const;
+    bool is_selection_users(const DesktopWindow& window) const;
     bool is_own(const DesktopWindow& window) const { return run_.is_own(window, run_.history()); }
     // When the user last pressed something in it or in a dialog of it.
     DesktopHistory::Time used_by_user(const DesktopWindow& window);

@@ -70,7 +70,7 @@ struct DesktopState : RunWindows {
     GivenPicture picture{};
     WindowId in_front = 0; // when it last acted or looked
     Time looked_at{};
-    LastUse last{};
+    LastUse last_use{};
     bool launcher_may_be_open = false; // which runs what is typed there; the run has pressed its keys
     // In front when it last looked, and opened by the user or by what the run has done.
     WindowId unclaimed = 0;

@@ -1,5 +1,6 @@
 // The way to a control of a window: into sight, out from under what lies over it, and by mouse and keys.
 #include "base/text.h"
+#include "desktop/close_popups.h"
 #include "desktop/element_kinds.h"
 #include "desktop/elements.h"
 #include "desktop/nothing_done.h"
@@ -132,19 +133,14 @@ Result<FoundElement> Elements::uncover(FoundElement element) {
 
 // The first click beside an open list, menu or popover only closes that, or chooses from it.
 Result<> Elements::close_lists_beside() {
-    constexpr int deepest_menu = 4;
-    for (int level = 0; level < deepest_menu; ++level) {
-        const auto popups = windows_.popups_of(window_.id);
-        if (popups.empty() || windows_.foreground() != window_.id || !has_open_list(popups)) break;
-        TRY(press("esc"));
-        const bool has_closed = comes_true([&] { return windows_.popups_of(window_.id) != popups; });
-        if (!has_closed) break; // the next key would go to the window
-    }
-    return {};
+    const auto is_open = [&] { return windows_.foreground() == window_.id && has_open_list(); };
+    return close_popups(windows_, window_.id, is_open, [&] { return press("esc"); }, time_to_show, stop_);
 }
 
 // And not only a tip.
-bool Elements::has_open_list(const std::vector<Rect>& popups) {
+bool Elements::has_open_list() {
+    const std::vector<Rect> popups = windows_.popups_of(window_.id);
+    if (popups.empty()) return false;
     // Browsers use popups too, and say nothing of them.
     const bool tells_kinds =
         app_kind_for_exe(window_.program) != AppKind::browser && window_.traits().tells_kinds_of_popups;

@@ -11,7 +11,7 @@ namespace zizo {
 // Some programs still offer as selected what no longer is. So the field has to say so too, but for a letter,
 // where only the paragraph with the caret is asked.
 std::string Elements::users_selection(Clipboard& clipboard) {
-    if (!run_window().is_selection_users(window_.id)) return {};
+    if (!run_window().is_selection_users(window_)) return {};
     std::string selected = clipboard.selected_in(window_.id);
     if (selected.empty() || keyboard_.types_into_terminal(window_, stop_)) return {};
     if (is_writer(window_)) return selected;
@@ -22,7 +22,7 @@ std::string Elements::users_selection(Clipboard& clipboard) {
 // Whatever is typed there goes behind it, and is run with it.
 std::string Elements::users_unsent_line() {
     static const RegularExpression prompt("[$#%>❯➜»] ");
-    if (!run_window().is_selection_users(window_.id) || !keyboard_.types_into_terminal(window_, stop_))
+    if (!run_window().is_selection_users(window_) || !keyboard_.types_into_terminal(window_, stop_))
         return {};
     const auto text = keyboard_.text_in(window_, stop_);
     const std::string line = text ? text->line_before_caret(stop_).value_or("") : "";

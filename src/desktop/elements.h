@@ -54,7 +54,7 @@ private:
     std::optional<Point> place_for_wheel(const FoundElement& element);
     Result<FoundElement> uncover(FoundElement element);
     Result<> close_lists_beside();
-    bool has_open_list(const std::vector<Rect>& popups);
+    bool has_open_list();
     Result<> move_from_tips(const FoundElement& element);
     static Point place_to_click(const FoundElement& element);
     Result<AgentWindow::Way> way_to(Point place);

@@ -1,6 +1,7 @@
 #include "desktop/keyboard_loan.h"
 
 #include "base/comes_to_be.h"
+#include "desktop/close_popups.h"
 
 #include <algorithm>
 #include <utility>
@@ -207,26 +208,19 @@ WindowId KeyboardLoan::used_before(const DesktopNow& now) {
 
 // One that is open may hold all keys, whatever window is in front.
 void KeyboardLoan::close_menus(WindowId window) {
-    constexpr int deepest = 4;
     constexpr Milliseconds time_to_close = 300ms;
-    for (int level = 0; level < deepest && windows_.has_open_menu(window); ++level) {
-        const auto open = windows_.popups_of(window);
-        desktop_.press_escape();
-        const auto has_closed = [&] {
-            return !windows_.has_open_menu(window) || windows_.popups_of(window) != open;
-        };
-        // It takes no Escape, and the next would go to the window.
-        if (!comes_to_be(has_closed, time_to_close, between_looks)) return;
-    }
+    const auto is_open = [&] { return windows_.has_open_menu(window); };
+    const auto press_escape = [&] { return desktop_.press_escape(), Result<>(); };
+    (void)close_popups(windows_, window, is_open, press_escape, time_to_close);
 }
 
 // None: what lies at that place now. What has come up a moment ago may lie over the one that he saw there.
 WindowId KeyboardLoan::meant_by_click(WindowId front) {
-    constexpr Milliseconds time_to_notice = 1s, time_to_hear = 100ms;
+    constexpr Milliseconds time_to_hear = 100ms;
     for (auto waited = 0ms; waited < time_to_hear; waited += between_looks) {
         const DesktopHistory history = desktop_.history();
         const auto came_up = history.of(front).came_forward.at;
-        if (came_up < now_on_clock() - time_to_notice) return 0;
+        if (came_up < now_on_clock() - DesktopHistory::time_to_notice) return 0;
         for (const auto& [id, past] : history.windows)
             if (past.clicked_in > came_up) return id;
         system_clock().sleep(between_looks);

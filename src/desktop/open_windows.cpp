@@ -64,8 +64,8 @@ std::optional<DesktopWindow> numbered(const std::vector<DesktopWindow>& windows,
     return place >= 1 && place <= called_so.size() ? std::optional(called_so[place - 1]) : std::nullopt;
 }
 
-std::optional<DesktopWindow> window_meant(const std::vector<DesktopWindow>& all, AgentWindow& agent_window,
-                                          const std::string& needle) {
+std::optional<DesktopWindow> window_called(const std::vector<DesktopWindow>& all, AgentWindow& agent_window,
+                                           const std::string& needle) {
     // A title is meant before a program, and its main window before its tools.
     constexpr int not_at_all = 4;
     const auto distance = [&](const DesktopWindow& window) {
@@ -95,7 +95,7 @@ Result<std::string> focus_window_by_title(DesktopWindows& windows, AgentWindow& 
                                           std::string_view text) {
     const auto needle = plain_signs(trim(text));
     if (needle.empty()) return fail("title_contains is required");
-    const auto match = window_meant(windows_with_titles(windows), agent_window, needle);
+    const auto match = window_called(windows_with_titles(windows), agent_window, needle);
     if (!match)
         return fail(fmt::format("no open window matches \"{}\"", needle),
                     "- check list_windows for the exact title");

@@ -43,19 +43,24 @@ const DesktopWindow* DesktopNow::find(WindowId window) const {
     return found == open.end() ? nullptr : &*found;
 }
 
-const RunWindows::OwnWindow* RunWindows::find(const DesktopWindow& window) const {
+bool RunWindows::OwnWindow::has_closed(const DesktopNow& now) const {
+    const DesktopWindow* const open = now.find(window);
+    return !open || (process != 0 && open->process != process);
+}
+
+const RunWindows::OwnWindow* RunWindows::own_one(const DesktopWindow& window) const {
     const auto found = std::ranges::find_if(own, [&](const OwnWindow& each) {
-        return each.window == window.id && each.process == window.process; // the numbers are given again
+        return each.window == window.id && each.process == window.process;
     });
     return found == own.end() ? nullptr : &*found;
 }
 
 // One that it has left untouched is the user's again when he works there.
 bool RunWindows::is_own(const DesktopWindow& window, const DesktopHistory& history) const {
-    const OwnWindow* const known = find(window);
+    const OwnWindow* const known = own_one(window);
     if (!known) return false;
     const bool is_meant = target && target->window == window.id,
-               is_certain = known->came_up ? known->used != Time() : is_meant || !is_untouched(window.id);
+               is_certain = known->came_up ? known->used != Time() : is_meant || !is_untouched(window);
     return is_certain || history.user_pressed_in(window.id) == Time();
 }
 
@@ -63,12 +68,7 @@ bool RunWindows::is_somebody_elses(const DesktopWindow& window, const DesktopHis
     return window.id != 0 && !window.ours && !window.part_of_desktop && !is_own(window, history);
 }
 
-const RunWindows::OwnWindow* RunWindows::own_one(WindowId window) const {
-    const auto known = std::ranges::find(own, window, &OwnWindow::window);
-    return known == own.end() ? nullptr : &*known;
-}
-
-bool RunWindows::is_untouched(WindowId window) const {
+bool RunWindows::is_untouched(const DesktopWindow& window) const {
     const OwnWindow* const known = own_one(window);
     return known && known->used == Time() && !known->opened;
 }
@@ -91,18 +91,19 @@ bool RunWindows::is_users_dialog(const DesktopWindow& window, const DesktopNow& 
 
 RunWindows::OwnWindow& RunWindows::work_in(const DesktopWindow& window, const DesktopNow& now) {
     target = {window.id, window.title, window.process, origin_of(window, now)};
-    if (!find(window)) own.push_back(*target);
-    return *std::ranges::find(own, window.id, &OwnWindow::window);
+    const OwnWindow* known = own_one(window);
+    if (!known) known = &own.emplace_back(*target);
+    return own[std::size_t(known - own.data())];
 }
 
 void RunWindows::claim(const DesktopNow& now) {
-    if (target && !now.find(target->window)) program_left = target->process;
+    if (target && target->has_closed(now)) program_left = target->process;
     // Some programs only hide a window that is closed, and show it again for somebody else.
-    std::erase_if(own, [&](const OwnWindow& each) { return !now.find(each.window); });
+    std::erase_if(own, [&](const OwnWindow& each) { return each.has_closed(now); });
     for (bool found_more = true; found_more;) {
         found_more = false;
         for (const DesktopWindow& window : now.open) {
-            if (find(window) || !is_somebody_elses(window, now.history)) continue;
+            if (own_one(window) || !is_somebody_elses(window, now.history)) continue;
             const bool is_certain = belongs_to_own(window, now) || has_started(window, now);
             if (!is_certain && !came_up_by_itself(window, now)) continue;
             own.push_back({.window = window.id,
@@ -121,7 +122,7 @@ bool RunWindows::belongs_to_own(const DesktopWindow& window, const DesktopNow& n
     // In the one that it was given the user may go on, and opens dialogs of his own there.
     const auto is_own_one = [&](const DesktopWindow& other) {
         return other.id != window.id && is_own(other, now.history) &&
-               (!is_untouched(other.id) || now.history.user_pressed_in(other.id) == Time());
+               (!is_untouched(other) || now.history.user_pressed_in(other.id) == Time());
     };
     const WindowId owner = owner_of(window, now);
     return std::ranges::any_of(now.open, [&](const DesktopWindow& other) {
@@ -152,7 +153,7 @@ bool RunWindows::has_started(const DesktopWindow& window, const DesktopNow& now)
 // Many a dialog names no window but its whole program. It belongs to the one used last there, or to the only
 // one.
 WindowId RunWindows::owner_of(const DesktopWindow& window, const DesktopNow& now) const {
-    if (const OwnWindow* const known = find(window)) return known->owner;
+    if (const OwnWindow* const known = own_one(window)) return known->owner;
     if (window.owner == 0 || now.find(window.owner)) return window.owner;
     auto others = now.open;
     std::erase_if(others, [&](const DesktopWindow& other) {
@@ -162,7 +163,7 @@ WindowId RunWindows::owner_of(const DesktopWindow& window, const DesktopNow& now
     WindowId last = 0;
     Time last_used{};
     for (const DesktopWindow& other : others) {
-        const OwnWindow* const known = find(other);
+        const OwnWindow* const known = own_one(other);
         const Time used = std::max(now.history.user_pressed_in(other.id), known ? known->used : Time());
         if (used <= last_used) continue;
         last = other.id;
@@ -208,8 +209,9 @@ bool RunWindows::has_come_unasked(const DesktopNow& now) const {
 bool RunWindows::has_come_for_run(const DesktopNow& now) const {
     if (has_turned_to_front(now)) return false;
     const DesktopWindow* const his = now.find(users);
+    const DesktopWindow* const owner = now.find(now.front.owner);
     const bool is_of_his_program = his && his->process == now.front.process;
-    return is_own(now.front, now.history) || own_one(now.front.owner) ||
+    return is_own(now.front, now.history) || (owner && own_one(*owner)) ||
            (is_of_own_program(now.front) && !is_of_his_program);
 }
 

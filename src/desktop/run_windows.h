@@ -58,6 +58,8 @@ struct RunWindows {
         bool opened = false;       // by the run: what is selected there has been by its program
         bool came_up = false;      // while the run worked, and nothing else tells that it is its own
         Time used{};               // last, by the run's keys or mouse
+
+        bool has_closed(const DesktopNow& now) const; // another program may have got its number since
     };
     std::optional<OwnWindow> target{}; // the one that the run works in
     std::vector<OwnWindow> own{};      // all of them
@@ -76,9 +78,9 @@ struct RunWindows {
     bool is_own(const DesktopWindow& window, const DesktopHistory& history) const;
     bool is_somebody_elses(const DesktopWindow& window,
                            const DesktopHistory& history) const; // no run's, nor ours
-    const OwnWindow* own_one(WindowId window) const;
+    const OwnWindow* own_one(const DesktopWindow& window) const;
     // Its own only since the task was given there or it was looked at: whoever writes in it is the user.
-    bool is_untouched(WindowId window) const;
+    bool is_untouched(const DesktopWindow& window) const;
     bool is_new(const DesktopWindow& window) const; // since the run last looked
     bool is_of_own_program(const DesktopWindow& window) const;
     bool has_started(const DesktopWindow& window, const DesktopNow& now) const; // its program
@@ -94,7 +96,6 @@ struct RunWindows {
     bool has_come_unasked(const DesktopNow& now) const;
 
 private:
-    const OwnWindow* find(const DesktopWindow& window) const;
     WindowId origin_of(const DesktopWindow& window, const DesktopNow& now) const;
     bool belongs_to_own(const DesktopWindow& window, const DesktopNow& now) const;
     bool came_up_by_itself(const DesktopWindow& window, const DesktopNow& now) const;

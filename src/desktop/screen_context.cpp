@@ -45,7 +45,7 @@ std::string address_in(std::string_view typed) {
 }
 
 // What the user means by a place on the screen. Who asks in one of our windows means what stood there before.
-WindowId window_meant(DesktopWindows& windows, Point point) {
+WindowId window_pointed_at(DesktopWindows& windows, Point point) {
     if (const auto window = external_window_at(windows, point)) return window;
     for (const DesktopWindow& window : windows.list()) {
         if (window.ours || window.minimized || window.elsewhere || window.part_of_desktop) continue;
@@ -81,7 +81,7 @@ std::string app_content_lines(const AppContent& content) {
 }
 
 Result<Screenshot> ScreenContext::capture_target_window(WindowId target, Point point) {
-    const auto window = target != 0 ? target : window_meant(windows_, point);
+    const auto window = target != 0 ? target : window_pointed_at(windows_, point);
     if (window != 0)
         if (const auto picture = capture_.capture_window(window))
             return capture_.screenshot_of(*picture, window);
@@ -100,7 +100,7 @@ std::string ScreenContext::screen_context_block(WindowId target, Point point,
             reached.error().sentence, environment_block);
     const bool on_own_window = windows_.describe(windows_.at(point)).ours,
                is_pointed_at = target != 0 || !on_own_window;
-    if (target == 0) target = window_meant(windows_, point);
+    if (target == 0) target = window_pointed_at(windows_, point);
     const auto focused = foreground_window_context(windows_);
     const CursorContext under_cursor =
         target == 0 && on_own_window ? focused : window_context(windows_, target, point);
@@ -175,7 +175,7 @@ void ScreenContext::add_texts_shown_in(WindowId window, AppContent& content, std
 
 Json ScreenContext::screen_facts(std::stop_token stop) {
     const auto cursor = screen_.pointer();
-    const auto window = window_meant(windows_, cursor);
+    const auto window = window_pointed_at(windows_, cursor);
     const auto active = window_context(windows_, window, cursor),
                foreground = foreground_window_context(windows_);
     const auto element = accessible_element_at(accessibility_, cursor, stop, window);
@@ -199,7 +199,7 @@ Json ScreenContext::screen_facts(std::stop_token stop) {
 Result<PointedAt> ScreenContext::pointed_at(std::uint32_t radius) {
     TRY(reach_other_windows());
     const auto point = screen_.pointer();
-    const auto window = window_meant(windows_, point);
+    const auto window = window_pointed_at(windows_, point);
     PointedAt pointed{.window = window_context(windows_, window, point)};
     const bool on_own_window = windows_.describe(windows_.at(point)).ours;
     pointed.image_data_url =
@@ -213,7 +213,7 @@ Result<PointedAt> ScreenContext::pointed_at(std::uint32_t radius) {
 
 Result<WindowInSight> ScreenContext::window_in_sight(WindowId window, Point point, std::stop_token stop) {
     auto picture = TRY(picture_in_sight(window, point));
-    if (window == 0) window = window_meant(windows_, point);
+    if (window == 0) window = window_pointed_at(windows_, point);
     return WindowInSight{read_app_content(window, std::move(stop)), std::move(picture)};
 }
 
@@ -228,7 +228,7 @@ Result<std::optional<std::string>> ScreenContext::picture_in_sight(WindowId wind
 
 std::optional<FolderContext> ScreenContext::folder_in_sight(WindowId window, Point point,
                                                             std::stop_token stop) {
-    return folder_shown_in(window != 0 ? window : window_meant(windows_, point), file_managers_,
+    return folder_shown_in(window != 0 ? window : window_pointed_at(windows_, point), file_managers_,
                            std::move(stop));
 }
 

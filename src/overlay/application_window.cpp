@@ -22,9 +22,15 @@ WindowId ApplicationWindow::remembered() {
     return window != 0 && windows_.rect(window) ? window : 0;
 }
 
-bool ApplicationWindow::restore_and_focus_window(WindowId window, std::stop_token stop) {
+Result<> ApplicationWindow::restore_and_focus_window(WindowId window, std::stop_token stop) {
     // The program needs a moment to put its caret back.
-    return windows_.activate(window) && system_clock().sleep(160ms, stop) && windows_.foreground() == window;
+    if (windows_.activate(window) && system_clock().sleep(160ms, stop) && windows_.foreground() == window)
+        return {};
+    return not_in_front();
+}
+
+std::unexpected<Failure> ApplicationWindow::not_in_front() {
+    return fail("Couldn't switch back to your app - click into it and try again.");
 }
 
 } // namespace zizo

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/result.h"
 #include "platform/desktop_windows.h"
 
 #include <atomic>
@@ -18,8 +19,9 @@ public:
 
     WindowId remembered(); // 0: there was none, or it has closed
     void forget() { remembered_ = 0; }
-    // False when it hasn't the keyboard a moment later.
-    bool restore_and_focus_window(WindowId window, std::stop_token stop);
+    // Fails when it hasn't the keyboard a moment later.
+    Result<> restore_and_focus_window(WindowId window, std::stop_token stop);
+    static std::unexpected<Failure> not_in_front();
 
 private:
     DesktopWindows& windows_;

@@ -84,8 +84,7 @@ PilotInsertion::copilot_insert(const std::string& text, const std::string& mode,
 
 Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const std::string& text,
                                                         bool by_keys, const std::stop_token& stop) {
-    if (!application_.restore_and_focus_window(target, stop))
-        return fail("Couldn't switch back to your app - click into it and try again.");
+    TRY(application_.restore_and_focus_window(target, stop));
     const DesktopWindow window = windows_.describe(target);
     const AppKind kind = app_kind_for_exe(window.program);
     std::string fitting = format_text_for_app(text, kind, window.title).value_or(text);

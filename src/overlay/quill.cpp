@@ -161,8 +161,7 @@ Result<WindowId> Quill::destination(const std::optional<Origin>& from) {
 
 Result<> Quill::give_back(WindowId window, const std::optional<Origin>& from, std::string text,
                           UsersKeys* users_keys, const std::stop_token& stop) {
-    if (!application_.restore_and_focus_window(window, stop))
-        return fail("Couldn't switch back to your app - click into it and try again.");
+    TRY(application_.restore_and_focus_window(window, stop));
     const auto aside = desktop_.input.put_input_method_aside();
     const DesktopWindow application = desktop_.windows.describe(window);
     if (!from) {

@@ -2,6 +2,7 @@
 
 #include "base/comes_to_be.h"
 #include "base/text.h"
+#include "overlay/application_window.h"
 
 #include <fmt/format.h>
 
@@ -206,8 +207,7 @@ Result<> QuillHands::paste_over(std::string_view wanted, std::string_view text) 
 }
 
 Result<> QuillHands::has_stayed_in_front() const {
-    if (windows.foreground() == window.id) return {};
-    return fail("Couldn't switch back to your app - click into it and try again.");
+    return windows.foreground() == window.id ? Result<>() : ApplicationWindow::not_in_front();
 }
 
 } // namespace zizo

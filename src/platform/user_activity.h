@@ -26,6 +26,8 @@ struct DesktopHistory {
         Time touched{};                // the last of these that was no turn of the wheel
     };
     static constexpr Milliseconds long_pause = 3s; // after which he has stopped writing
+    static constexpr Milliseconds time_to_notice =
+        1s; // what has come up: a click was meant for what lay there
     static constexpr Milliseconds work_lasts =
         1min;                             // after his last key or click somewhere he is still at it
     std::map<WindowId, Window> windows{}; // that are open

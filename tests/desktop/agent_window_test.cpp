@@ -102,6 +102,14 @@ TEST_F(TheWindowOfARun, IsFollowedWhereItLeads) {
     EXPECT_EQ(title_in_front(), "Save changes?");
 }
 
+TEST_F(TheWindowOfARun, IsNoOtherProgramsThatHasGotItsNumber) {
+    closes(letter);
+    opens({.id = letter.id, .title = "Diary", .program = "diary", .process = 150}, 100ms);
+    user_clicks_in(windows.windows.front(), 200ms);
+    EXPECT_THAT(title_in_front(), HasSubstr("\"Letter\" that you worked in has closed"));
+    EXPECT_TRUE(run.own.empty());
+}
+
 TEST_F(TheWindowOfARun, IsAgainTheOneThatItsDialogHasComeOf) {
     DesktopWindow dialog = question;
     dialog.owner = 0;
@@ -293,7 +301,7 @@ TEST_F(TheWindowOfARun, IsHisAsSoonAsHeWritesInWhatHasOnlyComeUp) {
 }
 
 TEST_F(TheWindowOfARun, IsTheDialogThatItsLastKeyHasOpenedInTheSameReply) {
-    run.last.keyed = acted + 100ms;
+    run.last_use.keyed = acted + 100ms;
     window.look_around(AgentWindow::Shown::nothing);
     opens(question, 300ms);
     EXPECT_EQ(title_in_front(), "Save changes?") << "as after Ctrl+S";
@@ -445,7 +453,7 @@ TEST_F(TheWindowOfARun, KeepsTheKeyboardForAnOpenCellUntilTheRunEnds) {
     window.begin_to_act();
     EXPECT_EQ(title_in_front(), "Letter");
     window.note_use(letter.id);
-    run.last.may_open_cell = true;
+    run.last_use.may_open_cell = true;
     window.end_reply();
     EXPECT_EQ(windows.foreground(), letter.id);
     window.give_keyboard_back();

@@ -50,6 +50,7 @@ public:
         return known == starts.end() ? ProgramStart() : known->second;
     }
     bool has_open_menu(WindowId) override { return shows_menu; }
+    std::vector<Rect> popups_of(WindowId) override { return std::vector<Rect>(shows_menu ? 1 : 0); }
     std::optional<Rect> rect(WindowId id) override {
         if (const auto place = places.find(id); place != places.end()) return place->second;
         const std::lock_guard held(lock_);

@@ -158,7 +158,7 @@ private:
         if (!tool || (is_on_desktop(call) && !run_.has_tool(call.name)))
             return tool_error("Unknown tool: " + call.name);
         before_ = {};
-        run_.desktop.last.answered = LastUse::Answered::nothing;
+        run_.desktop.last_use.answered = LastUse::Answered::nothing;
         const auto begin = [&] {
             run_.ledger.under_way = call.label();
             run_.write_checkpoint("running");
@@ -232,7 +232,7 @@ private:
         return [this, may_be_small](const Screenshot& shown) {
             using enum LastUse::Answered;
             const Picture &before = *before_.picture, &now = *shown.picture;
-            const auto answered = run_.desktop.last.answered;
+            const auto answered = run_.desktop.last_use.answered;
             if (answered == by_text) return !show_the_same_windows(before_, shown);
             if (answered == by_press) return shows_other_shapes(before.pixels, now.pixels);
             return may_be_small ? shows_something_else(before.pixels, now.pixels)

@@ -61,7 +61,7 @@ Milliseconds pause_needed(const RunServices& services, const DesktopState& deskt
     Milliseconds needed = short_pause;
     for (const auto& [id, past] : history.windows) {
         const DesktopWindow where = services.windows.describe(id);
-        const bool is_his = !desktop.is_own(where, history) || desktop.is_untouched(id);
+        const bool is_his = !desktop.is_own(where, history) || desktop.is_untouched(where);
         if (!is_his || past.works_since + patience_with_work <= now) continue;
         if (now - past.typed_in < DesktopHistory::long_pause) return DesktopHistory::long_pause;
         if (now - past.clicked_in < pause_after_click && !where.ours) needed = pause_after_click;

@@ -40,7 +40,7 @@ ToolOutcome DesktopTurn::act(const Tool& tool, const ToolCallContext& context, c
         window_.end_action();
         const bool is_broken_off = stop_.stop_requested() && !context.stop.stop_requested();
         if (!is_broken_off || !outcome.failed()) return outcome;
-        const bool has_used_any = desktop_.last.at >= desktop_.acted_from;
+        const bool has_used_any = desktop_.last_use.at >= desktop_.acted_from;
         // Another failure may be a warning that is given only once.
         if (has_used_any || tries == most_tries || outcome.failure_kind != FailureKind::stopped)
             return tool_error(

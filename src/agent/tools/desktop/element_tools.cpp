@@ -105,7 +105,7 @@ Result<ToolOutcome> click_element(const AgentDesktop& desktop, const ToolCallCon
     const Elements::Done done =
         TRY(action ? elements.perform_action(target, *action) : elements.click(target));
     const bool is_pressed = done.element.role == word_for(ControlType::button) && !done.element.checked;
-    if (window.owner != 0 && is_pressed) context.desktop.last.answered = LastUse::Answered::by_press;
+    if (window.owner != 0 && is_pressed) context.desktop.last_use.answered = LastUse::Answered::by_press;
     const std::string place =
         done.clicked_at ? fmt::format(" at ({}, {})", done.clicked_at->x, done.clicked_at->y) : "";
     return has_used(desktop, context, window, done,

@@ -42,7 +42,7 @@ Result<Point> click_there(const AgentDesktop& desktop, const ToolCallContext& co
     const bool answers_dialog = is_button_of_dialog(desktop, context, window, place);
     const auto way = TRY(desktop.allow_point(context, place));
     desktop.window_of(context).note_click(place);
-    if (answers_dialog) context.desktop.last.answered = LastUse::Answered::by_press;
+    if (answers_dialog) context.desktop.last_use.answered = LastUse::Answered::by_press;
     TRY(desktop.input.move_pointer(place));
     TRY(desktop.input.click(button, times));
     return place;
@@ -59,7 +59,7 @@ Result<ToolOutcome> click(const AgentDesktop& desktop, const ToolCallContext& co
 Result<ToolOutcome> double_click(const AgentDesktop& desktop, const ToolCallContext& context,
                                  const ToolArguments& arguments) {
     const Point place = TRY(click_there(desktop, context, arguments, MouseButton::left, 2));
-    context.desktop.last.may_open_cell = true;
+    context.desktop.last_use.may_open_cell = true;
     return tool_ok(fmt::format("Double-clicked ({}, {}).", place.x, place.y));
 }
 
@@ -210,7 +210,8 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     if (!how) return fail("typing task failed: " + how.error().sentence);
     if (may_open_cell && desktop.keyboard.types_into_cell(window, context.stop))
         context.desktop.writes_in_cell = window.id;
-    if (window.owner != 0 && text.ends_with('\n')) context.desktop.last.answered = LastUse::Answered::by_text;
+    if (window.owner != 0 && text.ends_with('\n'))
+        context.desktop.last_use.answered = LastUse::Answered::by_text;
 
     const std::size_t count = count_characters(text);
     const std::string note_on_focus = focus.note ? fmt::format(" ({})", *focus.note) : "";
@@ -267,11 +268,11 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     AgentDesktop::Focus now = TRY(desktop.keep_keyboard(context, focus, keys));
     const WindowId window = now.window.id;
     desktop.window_of(context).note_use(window, std::ranges::any_of(lower_combos, leaves_cell));
-    run.last.may_open_cell = last == "f2";
-    run.last.went_through_desktop = std::ranges::any_of(lower_combos, is_for_desktop);
+    run.last_use.may_open_cell = last == "f2";
+    run.last_use.went_through_desktop = std::ranges::any_of(lower_combos, is_for_desktop);
     using enum LastUse::Answered;
     if (now.window.owner != 0 && is_enter(last))
-        run.last.answered = desktop.windows.has_suggestions(window) ? by_text : by_press;
+        run.last_use.answered = desktop.windows.has_suggestions(window) ? by_text : by_press;
     bool is_first = true;
     TRY(desktop.keyboard.press_keys(combos, context.stop, [&](const std::string& combo) -> Result<Addressee> {
         if (!std::exchange(is_first, false)) { // the last one may have brought another window to the front
@@ -282,7 +283,7 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
         }
         return is_for_desktop(lower_case(combo)) ? Addressee() : addressee_in(now, context);
     }));
-    run.last.keyed = system_clock().steady_now();
+    run.last_use.keyed = system_clock().steady_now();
     if (closes_launcher(last)) run.launcher_may_be_open = false;
     if (window == 0)
         return tool_ok(fmt::format("Pressed {}; no window was in front, so the desktop got it.", keys));

@@ -78,7 +78,7 @@ Result<> AgentDesktop::check_answer(const ToolCallContext& context, WindowId id,
     const DesktopState& run = context.desktop;
     const DesktopHistory history = run.history();
     // A window that was there before may hold what the user has typed before.
-    const bool is_about_own_work = !is_about_files && run.own_one(dialog.owner) &&
+    const bool is_about_own_work = !is_about_files && run.own_one(windows.describe(dialog.owner)) &&
                                    history.of(dialog.owner).opened.at > run.begun &&
                                    history.user_typed_in(dialog.owner) == DesktopState::Time();
     if (dialog.owner == 0 || is_about_own_work || !asks_whether_to_lose(accessibility, dialog, context.stop))

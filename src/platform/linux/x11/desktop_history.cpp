@@ -141,10 +141,12 @@ void DesktopHistoryKeeper::follow_order() {
 
 // What has come up a moment ago may have got a click that was meant for the window that he saw there before.
 WindowId DesktopHistoryKeeper::window_covered_by(WindowId clicked) {
-    constexpr Milliseconds time_to_notice = 1s, time_to_come_up = 100ms;
+    constexpr Milliseconds time_to_come_up = 100ms;
     const DesktopHistory known = history();
     const auto front = known.windows.find(clicked);
-    if (front == known.windows.end() || now() - front->second.came_forward.at > time_to_notice) return 0;
+    if (front == known.windows.end() ||
+        now() - front->second.came_forward.at > DesktopHistory::time_to_notice)
+        return 0;
     const auto came_up = front->second.came_forward.at - time_to_come_up;
     const auto before = std::ranges::find_if(orders_.rbegin(), orders_.rend(),
                                              [&](const Order& order) { return order.since < came_up; });
