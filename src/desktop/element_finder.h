@@ -43,6 +43,8 @@ public:
     Result<ElementRecord> locate_element(const ElementTarget& target) {
         return TRY(find_meant(target)).record;
     }
+    // Where a dialog within the window is just opening, when it has come into sight.
+    Result<FoundElement> await_element(const ElementTarget& target);
     bool finds_nothing_at_all(); // that is used, whatever it is called
 
 protected:

@@ -104,6 +104,10 @@ TEST_F(DesktopTools, LeaveItToTheUserWhetherHisWorkMayGo) {
     EXPECT_TRUE(is_asked("click_element", {{"name", "Verwerfen"}}));
     EXPECT_TRUE(is_asked("press_key", {{"keys", "alt+v"}}));
     EXPECT_THAT(input.done, IsEmpty());
+    EXPECT_FALSE(is_asked("press_key", {{"keys", "enter"}})) << "as it mostly saves";
+    controls.nodes[0].has_focus = true;
+    EXPECT_TRUE(is_asked("press_key", {{"keys", "tab, enter"}}));
+    controls.nodes[0].has_focus = false;
     show_control(ControlType::edit, "Name");
     EXPECT_FALSE(is_asked("click_element", {{"name", "Verwerfen"}})) << "it asks for something else";
     controls.nodes.pop_back();
@@ -134,6 +138,60 @@ TEST_F(DesktopTools, LeaveItToTheUserWhetherHisWorkMayGo) {
     EXPECT_FALSE(is_asked("press_key", {{"keys", "alt+v"}})) << "a list with a long button that adds to it";
 }
 
+TEST_F(DesktopTools, LeaveItToTheUserWhatIsAskedWithTwoAnswers) {
+    const DesktopWindow letter{.id = 7, .title = "Letter", .program = "soffice.bin"},
+        dialog{.id = 8, .title = "Question", .program = "soffice.bin", .owner = 7};
+    windows.windows = {dialog, letter};
+    run.desktop.target = {8, "Question"};
+    const auto is_asked = [&](const char* answer) {
+        controls.nodes.clear();
+        for (const char* name : {"No", "Yes", "Use ODF Format", "Use Word Format"})
+            if (std::string_view(name).starts_with("Use") == std::string_view(answer).starts_with("Use"))
+                show_control(ControlType::button, name);
+        const std::size_t before = questions;
+        call("click_element", {{"name", answer}});
+        return questions > before;
+    };
+    is_asked("No"); // whether the program may be controlled
+    EXPECT_TRUE(is_asked("Yes"));
+    EXPECT_FALSE(is_asked("Use Word Format")) << "which the run's own Ctrl+S has brought up";
+}
+
+// As a browser does before it leaves a page.
+TEST_F(DesktopTools, LeaveItToTheUserWhatIsAskedWithinAWindow) {
+    const ElementReference bar{"program", "bar"}, dialog{"program", "dialog"};
+    const auto show_dialog = [&](const ElementReference& reference, Rect box,
+                                 std::initializer_list<const char*> answers, bool in_page) {
+        show_control(ControlType::window, reference.path, box);
+        for (const char* answer : answers) {
+            show_control(ControlType::button, answer, {box.x, box.y, 20, 10});
+            controls.nodes.back().holders = {{reference, ControlType::window}};
+            controls.nodes.back().in_page = in_page;
+        }
+        controls.nodes.back().has_focus = reference == dialog;
+        controls.nodes[controls.nodes.size() - answers.size() - 1].in_page = in_page;
+    };
+    const auto is_asked = [&](const char* tool, Json arguments) {
+        const std::size_t before = questions;
+        call(tool, std::move(arguments));
+        return questions > before;
+    };
+    show_dialog(bar, {0, 0, 500, 20}, {"Update", "Later"}, false);
+    show_dialog({"program", "cookies"}, {0, 800, 500, 100}, {"Accept all", "Reject all"}, true);
+    is_asked("press_key", {{"keys", "f5"}}); // whether the program may be controlled
+    EXPECT_FALSE(is_asked("click_element", {{"name", "Accept all"}})) << "the page asks that";
+    EXPECT_FALSE(is_asked("press_key", {{"keys", "enter"}})) << "it goes to the page";
+    EXPECT_TRUE(is_asked("click_element", {{"name", "Update"}}));
+
+    show_dialog(dialog, {200, 300, 200, 100}, {"Stay on page", "Leave page"}, false);
+    allows = false;
+    input.done.clear();
+    EXPECT_TRUE(is_asked("click_element", {{"name", "Leave page"}}));
+    EXPECT_TRUE(is_asked("press_key", {{"keys", "enter"}}));
+    EXPECT_FALSE(is_asked("press_key", {{"keys", "escape"}}));
+    EXPECT_THAT(input.done, ElementsAre("press 1 keys"));
+}
+
 TEST_F(DesktopTools, TakeForTheirOwnWorkOnlyWhatIsInAWindowThatHasComeUpSince) {
     const auto begun = run.desktop.begun = std::chrono::steady_clock::now();
     run.desktop.shared = &shared_desktop;
@@ -156,6 +214,25 @@ TEST_F(DesktopTools, TakeForTheirOwnWorkOnlyWhatIsInAWindowThatHasComeUpSince) {
     EXPECT_TRUE(is_asked({.opened = {begun + 1s}, .typed_in = begun + 2s}));
 }
 
+TEST_F(DesktopTools, LeaveItToTheUserWhichFileIsReplaced) {
+    const auto begun = run.desktop.begun = std::chrono::steady_clock::now();
+    run.desktop.shared = &shared_desktop;
+    windows.windows = {{.id = 9, .program = "gedit", .owner = 8},
+                       {.id = 8, .title = "Save As", .program = "gedit", .owner = 7},
+                       {.id = 7, .title = "Letter", .program = "gedit"}};
+    run.desktop.target = {9};
+    run.desktop.own = {{.window = 9}, {.window = 8, .opened = true}, {.window = 7, .opened = true}};
+    for (const WindowId window : {7, 8, 9})
+        shared_desktop.past.windows[window].opened = {begun + 1s};
+    for (const char* name : {"Cancel", "Replace"})
+        show_control(ControlType::button, name);
+    std::string asked;
+    when_asked = [&] { asked = events.told().back().second; };
+    call("press_key", {{"keys", "enter"}});
+    EXPECT_THAT(asked, HasSubstr(R"(in \"Save As\" (gedit))"))
+        << "though all that is in the letter is the run's";
+}
+
 TEST_F(DesktopTools, LeaveItToTheUserWhetherAFileManagerMayDeleteForGood) {
     for (const char* name : {"Cancel", "Delete"})
         show_control(ControlType::button, name);
@@ -169,7 +246,6 @@ TEST_F(DesktopTools, LeaveItToTheUserWhetherAFileManagerMayDeleteForGood) {
         return questions > before;
     };
     is_asked("Gedit", "click_element", {{"name", "Cancel"}}); // whether the program may be controlled
-    EXPECT_FALSE(is_asked("Gedit", "click_element", {{"name", "Delete"}})) << "as \"Save as\" does";
     EXPECT_FALSE(is_asked("Thunar", "click_element", {{"name", "Cancel"}}));
     EXPECT_FALSE(is_asked("Thunar", "press_key", {{"keys", "escape"}}));
     EXPECT_TRUE(is_asked("Thunar", "click_element", {{"name", "Delete"}}));
@@ -194,6 +270,21 @@ TEST_F(DesktopTools, AnswerNoDialogThatTheirOwnKeysHaveJustOpened) {
     input.pressed = [&] { windows.windows = {dialog, folder}; };
     EXPECT_THAT(call("press_key", {{"keys", "shift+delete, enter"}}).value("error", ""), HasSubstr("Denied"));
     EXPECT_EQ(input.done.size(), 1);
+}
+
+TEST_F(DesktopTools, TypeANameIntoTheDialogThatOpensJustThen) {
+    const DesktopWindow letter{.id = 7, .title = "draft.txt", .program = "gedit"},
+        dialog{.id = 8, .title = "Save As", .program = "gedit", .owner = 7};
+    windows.windows = {letter};
+    call("press_key", {{"keys", "ctrl+shift+s"}});
+    show_control(ControlType::edit, "Name");
+    controls.nodes[0].value = "draft.txt";
+    controls.nodes[0].has_focus = true;
+    focus.meanwhile = [&] { windows.windows = {dialog, letter}; };
+    input.done.clear();
+    call("type_text", {{"text", "plan.txt"}});
+    EXPECT_THAT(input.done, ElementsAre("press 1 keys", "press 2 keys", "type plan.txt"))
+        << "in place of the old one";
 }
 
 TEST_F(DesktopTools, ClickWhereTheLastPictureShowsIt) {

@@ -440,6 +440,32 @@ TEST(Chromium, TakesADateAndTellsNothingOfItsDialogsForFiles) {
     EXPECT_THAT(agent.fill("Name", "ticket.txt"), HasSubstr("tells nothing of the controls"));
 }
 
+// Before they leave a page they ask within its window.
+TEST(Browsers, LoseWhatIsWrittenOnlyWithTheUsersYes) {
+    const AccessibleDesktop desktop;
+    const TestFolder folder;
+    const std::string page = folder / "complaint.html";
+    ASSERT_TRUE(create_file(page, R"page(<title>Complaint</title>
+        <div role="dialog"><button onclick="document.title = 'Accepted'">Accept</button>
+        <button>Reject</button></div>
+        <script>addEventListener('beforeunload', event => event.preventDefault())</script>)page"));
+    for (const auto& [start, leave] : {std::pair(firefox_with(folder, {page}), "Leave page"),
+                                       {browser_with(folder, "file://" + page), "Leave"}}) {
+        Agent agent;
+        int questions = 0;
+        agent.when_asked = [&] { ++questions; };
+        const OpenProgram browser(start, "Complaint");
+        ASSERT_TRUE(agent.come_to_find("Accept"));
+        agent.use("click", "Accept");
+        EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Accepted"); })) << browser.title();
+        EXPECT_EQ(questions, 1) << "whether the program may be controlled";
+        agent.call("press_key", {{"keys", "ctrl+w"}});
+        ASSERT_TRUE(agent.come_to_find(leave));
+        agent.use("click", leave);
+        EXPECT_EQ(questions, 2) << leave;
+    }
+}
+
 class Office : public testing::Test {
 protected:
     void open(const std::string& part) {

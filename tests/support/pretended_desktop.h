@@ -261,7 +261,8 @@ public:
             const auto& types = question.types;
             if (!types.empty() && std::ranges::find(types, node.type) == types.end()) continue;
             if (question.wanted && !question.wanted(node)) continue;
-            if (!question.hidden_too && node.box.empty()) continue;
+            if ((!question.hidden_too && node.box.empty()) || (!question.documents_too && node.in_page))
+                continue;
             if (found.size() < question.enough) found.push_back(node);
         }
         return found;

@@ -2,14 +2,20 @@
 
 #include "platform/keyboard_focus.h"
 
+#include <functional>
+
 namespace zizo {
 
 class PretendedFocus : public KeyboardFocus {
 public:
     FocusedControl control;   // in every window
     std::string before_caret; // in the same line
+    std::function<void()> meanwhile = [] {};
 
-    FocusedControl control_in(const DesktopWindow&, std::stop_token) override { return control; }
+    FocusedControl control_in(const DesktopWindow&, std::stop_token) override {
+        meanwhile();
+        return control;
+    }
     std::unique_ptr<FieldText> text_in(const DesktopWindow&, std::stop_token) override {
         struct Text : FieldText {
             std::string before_caret;

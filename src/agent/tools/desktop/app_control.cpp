@@ -1,6 +1,7 @@
 // Where the agent's mouse and keyboard may go: never into our own windows, and into a program only when the
 // user lets this run control it.
 #include "agent/tools/desktop/desktop_tools.h"
+#include "base/text.h"
 
 #include <fmt/format.h>
 
@@ -37,6 +38,12 @@ Result<DesktopWindow> allowed(const AgentDesktop& desktop, const ToolCallContext
     }
 }
 
+// From one answer to the next.
+bool only_moves(std::string_view keys) {
+    constexpr std::string_view ones[] = {"tab", "shift+tab", "left", "right", "up", "down"};
+    return is_one_of(lower_case(keys), ones);
+}
+
 } // namespace
 
 Result<AgentWindow::Way> AgentDesktop::allow_point(const ToolCallContext& context, Point place) const {
@@ -63,13 +70,16 @@ Result<AgentDesktop::Focus> AgentDesktop::allow_keys(const ToolCallContext& cont
 }
 
 Result<AgentDesktop::Focus> AgentDesktop::keep_keyboard(const ToolCallContext& context, Focus focus,
-                                                        const std::string& keys) const {
-    for (WindowId checked = 0; focus.window.id != 0;) {
-        if (windows.foreground() != focus.window.id) focus = TRY(allow_keys(context));
-        if (std::exchange(checked, focus.window.id) == focus.window.id) break;
-        TRY(check_answer(context, checked, [&] { return Result<std::string>(keys); }));
+                                                        const KeysFor& keys_for) const {
+    while (true) {
+        const WindowId checked = focus.window.id;
+        const Keys keys = keys_for(focus.window);
+        if (keys.text) TRY(check_text_for(focus.window, context, *keys.text));
+        if (!only_moves(keys.names)) TRY(check_answer(context, checked, [&] { return Answer{keys.names}; }));
+        if (checked == 0 || windows.foreground() == checked) return focus;
+        focus.window = TRY(allow_keys(context)).window;
+        if (focus.window.id == checked) return focus;
     }
-    return focus;
 }
 
 } // namespace zizo

@@ -39,9 +39,14 @@ struct AgentDesktop {
     };
     Result<Focus> allow_keys(const ToolCallContext& context,
                              AgentWindow::Aim aim = AgentWindow::Aim::focus) const;
-    // The same right before these keys go. Another window may have got the keyboard meanwhile, such as a
-    // dialog that they would answer.
-    Result<Focus> keep_keyboard(const ToolCallContext& context, Focus focus, const std::string& keys) const;
+    // The same right before keys go, which are checked for the window that gets them. Another one may have
+    // got the keyboard meanwhile, such as a dialog that they would answer.
+    struct Keys {
+        std::string names;               // "ctrl+v"; of a text itself
+        std::optional<std::string> text; // that they write; none: it has been checked
+    };
+    using KeysFor = std::function<Keys(const DesktopWindow&)>;
+    Result<Focus> keep_keyboard(const ToolCallContext& context, Focus focus, const KeysFor& keys_for) const;
 
     // The one that the run means, in front if it could be taken for another there.
     Result<WindowId> window_to_read(const ToolCallContext& context) const;
@@ -50,10 +55,14 @@ struct AgentDesktop {
     Result<> check_text_for(const DesktopWindow& window, const ToolCallContext& context,
                             const std::string& text) const;
 
-    // Asks the user before the run answers a program's question whether his work may go. The answer is what a
-    // control is called, or keys; it is only looked for where there is such a question.
-    using Answer = std::function<Result<std::string>()>;
-    Result<> check_answer(const ToolCallContext& context, WindowId dialog, const Answer& answer) const;
+    // Asks the user before the run answers a program's question whether his work may go. The answer is only
+    // looked for where there is such a question.
+    struct Answer {
+        std::string name;             // of a control, or keys
+        std::optional<Point> place{}; // of the control
+    };
+    Result<> check_answer(const ToolCallContext& context, WindowId asking,
+                          const std::function<Result<Answer>()>& find_answer) const;
 
     using Action = Result<ToolOutcome>(const AgentDesktop&, const ToolCallContext&, const ToolArguments&);
     ToolExecutor tool(Action* action) const {

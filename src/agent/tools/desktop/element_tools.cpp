@@ -98,9 +98,9 @@ Result<ToolOutcome> click_element(const AgentDesktop& desktop, const ToolCallCon
             word));
     const DesktopWindow window = TRY(allow_window(desktop, context, target));
     Elements elements = desktop.elements(context, window);
-    TRY(desktop.check_answer(context, window.id, [&]() -> Result<std::string> {
-        return TRY(elements.locate_element(target)).name;
-    }));
+    const FoundElement meant = TRY(elements.await_element(target));
+    TRY(desktop.check_answer(context, window.id,
+                             [&] { return AgentDesktop::Answer{meant.record.name, meant.record.center()}; }));
 
     const Elements::Done done =
         TRY(action ? elements.perform_action(target, *action) : elements.click(target));

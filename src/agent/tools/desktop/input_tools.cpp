@@ -36,8 +36,9 @@ Result<Point> click_there(const AgentDesktop& desktop, const ToolCallContext& co
     const Point place = TRY(point_meant(context, arguments));
     const SeenWindow* const pictured = context.desktop.picture.window_at(place);
     const WindowId window = pictured ? pictured->id : 0;
-    TRY(desktop.check_answer(context, window, [&]() -> Result<std::string> {
-        return desktop.accessibility.elements_in(window, {&place, 1}, 1s, context.stop).front().name;
+    TRY(desktop.check_answer(context, window, [&]() -> Result<AgentDesktop::Answer> {
+        const auto pointed_at = desktop.accessibility.elements_in(window, {&place, 1}, 1s, context.stop);
+        return AgentDesktop::Answer{pointed_at.front().name, place};
     }));
     const bool answers_dialog = is_button_of_dialog(desktop, context, window, place);
     const auto way = TRY(desktop.allow_point(context, place));
@@ -174,21 +175,23 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
                               const ToolArguments& arguments) {
     std::string text = arguments.text("text");
     if (text.empty()) return fail("no text provided");
-    const AgentDesktop::Focus focus = TRY(desktop.allow_keys(context));
+    std::optional<std::string> formatted;
+    AgentDesktop::Focus focus = TRY(desktop.allow_keys(context));
+    // He may have answered in our window, and only what has the keyboard tells what he has begun there.
+    if (focus.window.id != 0)
+        focus = TRY(desktop.keep_keyboard(context, std::move(focus), [&](const DesktopWindow& window) {
+            formatted = formatted_for(window, arguments);
+            text = formatted.value_or(arguments.text("text"));
+            return AgentDesktop::Keys{is_blank(text) ? "enter" : text, text};
+        }));
     const DesktopWindow& window = focus.window;
     if (window.id == 0)
         return fail("no window is in front, so nothing was typed", "- focus_window the one that is meant");
-
-    const AppKind app = app_kind_for_exe(window.program);
-    const auto formatted = formatted_for(window, arguments);
-    if (formatted) text = *formatted;
-    TRY(desktop.check_text_for(window, context, text));
-    // He may have answered in our window, and only what has the keyboard tells what he has begun there.
-    const auto kept = TRY(desktop.keep_keyboard(context, focus, is_blank(text) ? "enter" : text));
     TRY(spare_users_selection(desktop, context, window));
     TRY(spare_users_line(desktop, context, window));
     desktop.window_of(context).note_use(window.id);
 
+    const AppKind app = app_kind_for_exe(window.program);
     // A letter may open a cell only where no field has the keyboard yet.
     const bool is_ended = text.ends_with('\n') || text.ends_with('\t');
     const bool may_open_cell = context.desktop.users != 0 && !is_ended && app != AppKind::terminal &&
@@ -199,7 +202,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const bool are_rows = by_paste && is_calc(window) && text.find_first_of("\t\n") != text.npos;
     const std::string replaced = are_rows ? elements.chosen_cell() : "";
     const auto how =
-        enter_text(desktop.keyboard, text, by_paste, addressee_in(kept, context), context.stop,
+        enter_text(desktop.keyboard, text, by_paste, addressee_in(focus, context), context.stop,
                    [&] { return replaced.empty() && confirm_rows(desktop, window, context.stop); });
     if (!how && !replaced.empty())
         return fail(
@@ -257,16 +260,23 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     const auto combos = split_key_combos(keys), lower_combos = split_key_combos(lower_case(keys));
     if (combos.empty()) return fail("no keys provided");
     const std::string &first = lower_combos.front(), &last = lower_combos.back();
-    const auto focus = TRY(desktop.allow_keys(context));
-    if (focus.window.id == 0 && !is_for_desktop(first))
+    AgentDesktop::Focus now = TRY(desktop.allow_keys(context));
+    if (now.window.id == 0 && !is_for_desktop(first))
         return fail("no window is in front, so no key was pressed", "- focus_window the one that is meant");
     DesktopState& run = context.desktop;
     run.launcher_may_be_open |= std::ranges::any_of(lower_combos, may_open_launcher);
-    TRY(desktop.check_text_for(focus.window, context, text_of_keys(combos, desktop.clipboard)));
-    if (focus.window.id != 0 && replaces_selection(first))
-        TRY(spare_users_selection(desktop, context, focus.window));
-    AgentDesktop::Focus now = TRY(desktop.keep_keyboard(context, focus, keys));
+    std::optional<WindowId> checked;
+    const auto keep_keyboard_for = [&](const std::string& combo) {
+        return desktop.keep_keyboard(context, now, [&](const DesktopWindow& window) {
+            const bool is_known = std::exchange(checked, window.id) == window.id;
+            return AgentDesktop::Keys{
+                combo, is_known ? std::nullopt : std::optional(text_of_keys(combos, desktop.clipboard))};
+        });
+    };
+    now = TRY(keep_keyboard_for(first));
     const WindowId window = now.window.id;
+    const std::string note = now.note ? fmt::format(" ({})", *now.note) : "";
+    if (window != 0 && replaces_selection(first)) TRY(spare_users_selection(desktop, context, now.window));
     desktop.window_of(context).note_use(window, std::ranges::any_of(lower_combos, leaves_cell));
     run.last_use.may_open_cell = last == "f2";
     run.last_use.went_through_desktop = std::ranges::any_of(lower_combos, is_for_desktop);
@@ -277,9 +287,8 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     TRY(desktop.keyboard.press_keys(combos, context.stop, [&](const std::string& combo) -> Result<Addressee> {
         if (!std::exchange(is_first, false)) { // the last one may have brought another window to the front
             desktop.window_of(context).look_around();
-            const WindowId before = now.window.id;
             now = TRY(desktop.allow_keys(context));
-            if (now.window.id != before) now = TRY(desktop.keep_keyboard(context, now, combo));
+            now = TRY(keep_keyboard_for(combo));
         }
         return is_for_desktop(lower_case(combo)) ? Addressee() : addressee_in(now, context);
     }));
@@ -287,8 +296,7 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     if (closes_launcher(last)) run.launcher_may_be_open = false;
     if (window == 0)
         return tool_ok(fmt::format("Pressed {}; no window was in front, so the desktop got it.", keys));
-    return tool_ok(focus.note ? fmt::format("Pressed {} ({}).", keys, *focus.note)
-                              : fmt::format("Pressed {}.", keys));
+    return tool_ok(fmt::format("Pressed {}{}.", keys, note));
 }
 
 } // namespace

@@ -194,6 +194,7 @@ private:
             if (element->is_popover) place_popover(*element);
             Surroundings inside = surroundings_in(*element);
             if (inside.closed && !question_.hidden_too) continue;
+            if (element->node.type == ControlType::document && !question_.documents_too) continue;
             const ElementReference& reference = element->node.reference;
             if (element->child_count > largest_family)
                 element->children =
