@@ -159,6 +159,7 @@ test.each([
     ["fix(upload): send seperate parts, and dont wait", "fix(upload): send separate parts, and don't wait"],
     ["Call get_total() for each seperate order, and recieve(order, [1]) after it.", "Call get_total() for each separate order, and recieve(order, [1]) after it."],
     ["As shown before \\citep{smith2020}, the seperate samples of $x_i$ were \\emph{dry}.", "As shown before \\citep{smith2020}, the separate samples of $x_i$ were \\emph{dry}."],
+    ["The density is $OD(t) = K / (1 + e^{-rt})$, where K is teh capacity.", "The density is $OD(t) = K / (1 + e^{-rt})$, where K is the capacity."],
     ["refactor: move teh parser into src/parser.ts", "refactor: move the parser into src/parser.ts"],
     ["\\caption{The seperate samples of Smith et al.~\\cite{a,b}, as we recieved them.}", "\\caption{The separate samples of Smith et al.~\\cite{a,b}, as we received them.}"],
 ])('"Fix" mends the sure mistakes in %j', async (text, mended) => {

@@ -21,12 +21,12 @@ const everydayWords =
 
 const plainEnglish = new Set(commonestWords.slice(0, 100).filter((word) => word.length > 1));
 
-// Code that stands between words is taken out before its line is judged, and stays as it is: a call, with all that is
-// written together with it, what is marked, and the like.
+// Code that stands between words is taken out before its line is judged, and stays as it is: what is marked, a call, with
+// all that is written together with it, and the like.
 const takenOut = "·";
 const codeInProse = [
+    ...marked, // before the calls, as formulas may look like one
     /(?<!\S)\S{0,80}?\w\((?!(?:s|es|ies)\))(?:[^()\n]|\([^()\n]{0,200}\)){0,400}\)\S*/g,
-    ...marked,
     /\b[\w-]{1,80}(?:\/[\w.-]{1,80}){1,20}\.[a-z]{1,4}\b/g, // a file
     /\bet al\b/g,
 ];
