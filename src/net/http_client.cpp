@@ -210,6 +210,8 @@ void prepare(Transfer& transfer, const HttpRequest& request, const Url& url) {
 
 // ---- What came of it
 
+std::unexpected<Failure> stopped() { return fail("stopped", FailureKind::stopped); }
+
 std::unexpected<Failure> failure_of(const Transfer& transfer, CURLcode code) {
     if (transfer.too_large) return fail("the answer is too large");
     const char* sentence = curl_easy_strerror(code); // a fixed text: never an address or a header
@@ -290,6 +292,7 @@ private:
     Result<HttpResponse> exchange_once(const HttpRequest& request, const Url& url, const OnHead& on_head,
                                        const OnPiece& on_piece, const NextDeadline& deadline,
                                        std::stop_token stop) {
+        if (stop.stop_requested()) return stopped();
         Transfer transfer;
         prepare(transfer, request, url);
         tell(Order::start, transfer);
@@ -306,7 +309,7 @@ private:
         };
         for (;;) {
             transfer.changed.wait_until(held, stop, deadline(), something_new);
-            if (stop.stop_requested()) return fail("stopped", FailureKind::stopped);
+            if (stop.stop_requested()) return stopped();
             if (!something_new()) return failure_of(transfer, CURLE_OPERATION_TIMEDOUT);
 
             if (transfer.head_complete && !head_told) {

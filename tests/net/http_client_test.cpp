@@ -118,6 +118,16 @@ TEST(HttpClient, EndsAtOnceWhenAskedToStop) {
     EXPECT_EQ(answer.error().kind, FailureKind::stopped);
 }
 
+TEST(HttpClient, SendsNothingThatWasStoppedBefore) {
+    HttpClient client;
+    RawServer server([](auto& peer) { peer.read_head(); });
+    std::stop_source stop;
+    stop.request_stop();
+    for (int i = 0; i < 20; ++i)
+        EXPECT_EQ(client.send(get(server.url()), stop.get_token()).error().kind, FailureKind::stopped);
+    EXPECT_EQ(server.connections(), 0);
+}
+
 TEST(HttpClient, CountsTheSizeWhileReading) {
     HttpClient client;
     RawServer endless([](auto& peer) {
