@@ -1,6 +1,7 @@
 #include "agent/tools/commands/exit_codes.h"
 
 #include "agent/safety/commands/programs.h"
+#include "agent/state/file_copies.h"
 #include "base/file_identity.h"
 #include "base/file_names.h"
 #include "base/folder_entries.h"
@@ -68,8 +69,11 @@ std::vector<fs::path> files_named(const fs::path& name) {
 }
 
 bool lies_whole(const fs::path& file, const fs::path& copy) {
+    constexpr std::uint64_t largest_to_read = 20'000'000;
     const auto size_of = [](const fs::path& path) { return identity_of(path, LastLink::is_followed).size; };
-    if (!is_folder(file)) return is_there(copy) && size_of(file) == size_of(copy);
+    if (!is_folder(file))
+        return is_there(copy) && size_of(file) == size_of(copy) &&
+               (size_of(file) > largest_to_read || have_same_content(file, copy));
     return leads_to_folder(copy) && std::ranges::all_of(entries_in(file), [&](const fs::path& entry) {
                return lies_whole(entry, copy / entry.filename());
            });
@@ -90,8 +94,8 @@ bool is_left_out(const Taken& taken) {
 // `mv *.jpg *.png Images/` complains where there is no PNG, and has done its work.
 bool misses_only_patterns(const ReadLine& line, std::string_view program) {
     const auto all = taken_by(line, program);
-    return std::ranges::none_of(all, is_left_out) &&
-           std::ranges::any_of(all, [](const Taken& taken) { return is_pattern(taken.name.native()); });
+    return std::ranges::any_of(all, [](const Taken& taken) { return is_pattern(taken.name.native()); }) &&
+           std::ranges::none_of(all, is_left_out);
 }
 
 // As far as one knows before it runs, when other commands may still make something.
