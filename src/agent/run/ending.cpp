@@ -69,10 +69,11 @@ bool orders_a_deed(std::string_view task, std::string_view answer_as_text) {
 
 // But for what it only shows (a reply to Tom, a line of a log, the steps of a plan), and what it denies.
 bool claims_success(std::string_view answer) {
+    static const std::string denial = R"(\b([Aa]lready|[Cc]annot|[Nn]ot|[Nn]ever|[Nn]othing|\w+n't)\b)";
     static const RegularExpression shown(
         R"((?ms)```.*?(```|\z)|^\s*([>|]|[*-] |\d+[.)] |\W*Subject:)[^\n]*|"[^"\n]*")"
-        R"(|\x{201C}[^\x{201D}]*\x{201D}|(^[^\n]*,|:)[ *_]*\n.*)"
-        R"(|(\b([Aa]lready|[Nn]ot|[Nn]ever|[Nn]othing)\b|n't\b)( \w+){0,3})");
+        R"(|\x{201C}[^\x{201D}]*\x{201D}|(^[^\n]*,|:)[ *_]*\n.*|)" +
+        denial + "( (?!" + denial + R"()\w+){0,3})");
     const std::string own = without_questions(shown.replace_all(answer, ""));
     return contains_any_phrase(text_match_key(first_characters(own, 400)), split(done_claims, "|"));
 }

@@ -116,8 +116,8 @@ ToolOutcome run_to_its_end(const CommandRequest& request, std::chrono::seconds l
                         limit.count());
     if (is_left_running)
         data["note"] =
-            fmt::format("It shows a window, so it was left running after {}s. Such a program opens "
-                        "at once with open_app.",
+            fmt::format("It shows a window, so it was left running after {}s. Without this wait, open_app "
+                        "opens a program, and job_start runs a script that shows one.",
                         std::chrono::ceil<std::chrono::seconds>(took).count());
     if (request.environment.contains("ZIZO_FORBIDDEN") && !finished->succeeded() &&
         lower_case(error).contains("permission denied"))
