@@ -325,6 +325,9 @@ private:
     void take_role(Role role, Element& element) const {
         element.role = role;
         element.node.type = control_type_of(role, element.around.parent);
+        // LibreOffice calls the arrow of a drop-down list one, too.
+        if (window_.is_on(gtk_3) && role == Role::combo_box && element.around.parent == Role::combo_box)
+            element.node.type = ControlType::button;
         const auto& types = question_.types;
         element.of_wanted_type = element.node.reference != window_.reference &&
                                  (types.empty() || std::ranges::count(types, element.node.type) > 0);
@@ -384,13 +387,34 @@ private:
 
     void ask_children(Element& element, std::int64_t count) {
         element.child_count = count;
-        if (count > 0 || is_one_of(element.role, {Role::document_web, Role::internal_frame}))
+        if (count > 0 || is_one_of(element.role, {Role::document_web, Role::internal_frame}) ||
+            may_hide_content(element))
             ask_place(element);
         if (count <= 0 || count > largest_family) return;
         const ElementReference& reference = element.node.reference;
         ask_children_of(way_to(reference), reference, [&element](std::vector<ElementReference> children) {
             element.children = std::move(children);
         });
+    }
+
+    // LibreOffice makes some boxes in its tool bars before what is in them, and goes on calling them empty.
+    // Asked what lies there, what is around such a box names it anew, with its content.
+    bool may_hide_content(const Element& element) const {
+        return window_.is_on(gtk_3) && element.role == Role::panel && element.child_count == 0 &&
+               element.around.holder;
+    }
+
+    void ask_content_from_holder(Element& element) {
+        const ElementReference& holder = element.around.holder->node.reference;
+        const Rect told = element.told;
+        const auto take = [this, &element](const std::optional<ElementReference>& box) {
+            if (!box || *box == element.node.reference) return;
+            ask_children_of(way_to(*box), *box, [&element](std::vector<ElementReference> children) {
+                element.child_count = std::int64_t(children.size());
+                element.children = std::move(children);
+            });
+        };
+        ask_child_at(way_to(holder), holder, {told.x + told.width / 2, told.y + told.height / 2}, take);
     }
 
     // A field without a name is called by the label that stands next to it. So is a drop-down list, which
@@ -519,6 +543,7 @@ private:
             element.told = told;
             element.place_known = true;
             if (window_.is_on(gtk_4) && !element.is(ElementState::showing)) ask_whether_drawn(element);
+            if (may_hide_content(element) && !element.told.empty()) ask_content_from_holder(element);
         });
         if (window_.is_on(gtk_4) && !window_.popups.empty()) ask_whether_popover(element);
         if (window_.is_on(qt) && element.node.type == ControlType::button) ask_actions(element);
