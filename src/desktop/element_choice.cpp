@@ -40,6 +40,11 @@ auto likelihood_of(const FoundElement& element, const ElementTarget& target, boo
 }
 
 void leave_the_likeliest(Found& found, const ElementTarget& target, bool is_to_be_filled) {
+    // Many a date field is called "Day", as one of its parts is.
+    if (std::ranges::any_of(found,
+                            [](const FoundElement& each) { return each.node.type == ControlType::calendar; }))
+        std::erase_if(found,
+                      [](const FoundElement& part) { return lies_in(part.node, ControlType::calendar); });
     const auto likelihood = [&](const FoundElement& each) {
         return likelihood_of(each, target, is_to_be_filled);
     };

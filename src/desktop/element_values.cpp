@@ -35,6 +35,13 @@ std::unexpected<Failure> still_holds(std::string_view value) {
         fmt::format("set value failed: the field still holds \"{}\"", truncate_ellipsis_n(value, 80)));
 }
 
+// A time of a page: its hours, its minutes and, in some languages, the half of the day.
+std::unexpected<Failure> is_filled_by_parts(const std::vector<AccessibleNode>& parts) {
+    return fail("set value failed: a time field is filled by its parts",
+                fmt::format("- click \"{}\" and enter them all with type_text, without signs: \"{}\"",
+                            parts.front().name, parts.size() > 2 ? "0230PM" : "1430"));
+}
+
 Elements::Done holds(const FoundElement& field, std::string_view value) {
     return {field.record, fmt::format("value set (now \"{}\")", truncate_ellipsis_n(value, 80)),
             value != field.node.value};
@@ -88,6 +95,7 @@ Result<Elements::Done> Elements::set_date(const FoundElement& field, std::string
             if (is_one_of(std::string_view(name).substr(0, name.find(' ')), split_words(called_so)))
                 parts.push_back(placed(node));
         }
+    if (parts.empty() && !nodes.empty()) return is_filled_by_parts(nodes);
     const auto wanted = date.find(trim(text));
     if (!wanted || parts.size() != std::size(names))
         return fail("a date field takes only a date such as 2027-01-15",
@@ -214,8 +222,13 @@ Result<std::string_view> Elements::enter(const FoundElement& field, std::string_
         TRY(type_into_cell(text));
         return by_keys;
     }
-    if (field.node.type != ControlType::document && !comes_to_have_keyboard(field))
+    if (field.node.type != ControlType::document && !comes_to_have_keyboard(field)) {
+        Nodes parts = in_sight({ControlType::spinner});
+        std::erase_if(parts,
+                      [&](const AccessibleNode& node) { return !lies_in(node, field.node.reference); });
+        if (!parts.empty()) return is_filled_by_parts(parts);
         return fail("set value failed: a click doesn't give the field the keyboard");
+    }
     TRY(select_content(field));
     if (text.empty()) { // to paste nothing leaves what is selected
         TRY(press("delete"));
