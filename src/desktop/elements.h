@@ -35,7 +35,9 @@ public:
     std::string users_unsent_line();
     // In a dialog's field, so that another one that is typed there replaces all of it.
     Result<> select_old_file_name(std::string_view new_one);
-    std::string chosen_cell(); // of a spreadsheet: what stands there
+    // What rows would replace in a spreadsheet, where they begin in the chosen cell: `A5, which holds
+    // "Total"`. Empty: nothing.
+    Result<std::string> covered_by(std::string_view rows);
     // Only of controls that take a value. In a drop-down list it is chosen.
     Result<Done> set_value(const ElementTarget& target, std::string_view text);
 

@@ -404,8 +404,8 @@ TEST(Firefox, TakesAValueOrSaysThatItDoesNot) {
     EXPECT_THAT(agent.fill("Country", "Belgium"), HasSubstr(R"(chose \"Belgium\")"));
     EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Journey: Belgium"); }))
         << browser.title();
-    for (const char* field : {"Departure", "Time"})
-        EXPECT_THAT(agent.fill(field, "12:30"), HasSubstr("error")) << field;
+    EXPECT_THAT(agent.fill("Departure", "12:30"), HasSubstr("takes only a date"));
+    EXPECT_THAT(agent.fill("Time", "12:30"), HasSubstr(R"(click \"Hours\")"));
     EXPECT_THAT(agent.fill("Departure", "2027-12-24"), HasSubstr(R"(now \"2027-12-24\")"));
     EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Journey: Belgium 2027-12-24"); }))
         << browser.title();
@@ -424,6 +424,7 @@ TEST(Chromium, TakesADateAndTellsNothingOfItsDialogsForFiles) {
     Agent agent;
     ASSERT_TRUE(create_file(folder / "journey.html", R"page(<title>Journey</title>
         <label>Departure <input type="date" onchange="document.title = 'Journey: ' + value"></label>
+        <label>Day <input type="date" onchange="document.title = 'Day: ' + value"></label>
         <label>Ticket <input type="file"></label>
         <label>Name <input></label>)page"));
     const OpenProgram browser(browser_with(folder, "file://" + (folder / "journey.html").string()),
@@ -433,6 +434,9 @@ TEST(Chromium, TakesADateAndTellsNothingOfItsDialogsForFiles) {
     EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Journey: 2027-01-05"); }))
         << browser.title();
     EXPECT_THAT(agent.fill("Day Departure", "06"), HasSubstr("value set")) << "though it holds 6";
+    EXPECT_THAT(agent.fill("Day", "2026-12-20"), HasSubstr(R"(now \"2026-12-20\")"));
+    EXPECT_TRUE(eventually([&] { return browser.title().starts_with("Day: 2026-12-20"); }))
+        << browser.title();
 
     agent.use("click", "Ticket: No file chosen");
     EXPECT_TRUE(eventually([&] { return agent.call("find_elements").contains("No controls exposed"); }))
@@ -506,11 +510,24 @@ TEST_F(Office, HasCellsThatAreFilledReadAndClicked) {
 
 TEST_F(Office, TakesRowsAsTheyAreTyped) {
     open("Calc");
-    EXPECT_THAT(agent.call("type_text", {{"text", "July\t50\nAugust\t60\n"}}), HasSubstr("via paste"));
+    const std::string blank_lines(50, '\n');
+    EXPECT_THAT(agent.call("type_text", {{"text", "July\t50\nAugust\t60\n" + blank_lines + "Total\t110\n"}}),
+                HasSubstr("via paste"));
     EXPECT_TRUE(comes_to_show(R"(dataitem: A1: July\n- dataitem: B1: 50\n- dataitem: A2: August)"))
         << agent.call("read_app_content");
-    EXPECT_THAT(agent.call("type_text", {{"text", "May\t30\nJune\t40\n"}}),
-                HasSubstr(R"(in a cell that holds \"July\")"));
+    agent.use("click", "A3");
+    std::string rows;
+    for (int day = 1; day <= 60; ++day)
+        rows += fmt::format("{}\t30\n", day);
+    EXPECT_THAT(agent.call("type_text", {{"text", rows}}), HasSubstr(R"(A53, which holds \"Total\")"));
+}
+
+TEST_F(Office, AsksBeforeARowReplacesWhatStandsBesideItsFirstCell) {
+    open("Calc");
+    agent.fill("C2", "pays late");
+    agent.use("click", "B2");
+    EXPECT_THAT(agent.call("type_text", {{"text", "4711\tcalled\n"}}),
+                HasSubstr(R"(C2, which holds \"pays late\")"));
 }
 
 TEST_F(Office, TakesALetterAndShowsItsDialogs) {

@@ -171,6 +171,13 @@ Result<> spare_users_line(const AgentDesktop& desktop, const ToolCallContext& co
                         "same call again types behind his words.");
 }
 
+// What rows would replace in a spreadsheet. Empty: nothing.
+Result<std::string> cells_covered_by(const std::string& text, const DesktopWindow& window,
+                                     Elements& elements) {
+    const bool are_rows = is_calc(window) && trim(text).find_first_of("\t\n") != std::string_view::npos;
+    return are_rows ? elements.covered_by(text) : Result<std::string>();
+}
+
 Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext& context,
                               const ToolArguments& arguments) {
     std::string text = arguments.text("text");
@@ -199,17 +206,21 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
     Elements elements = desktop.elements(context, window);
     TRY(elements.select_old_file_name(trim(text)));
-    const bool are_rows = by_paste && is_calc(window) && text.find_first_of("\t\n") != text.npos;
-    const std::string replaced = are_rows ? elements.chosen_cell() : "";
+    const auto covered = cells_covered_by(text, window, elements);
+    const bool replaces_nothing = covered && covered->empty();
+    const bool is_asked_about = by_paste && trim(text).contains('\n'); // by Calc, how to paste it
+    if (covered && !replaces_nothing && !is_asked_about)
+        return fail(fmt::format("nothing was typed, as this would replace {}", *covered),
+                    "- choose a cell from which on all that this covers is empty, or replace one cell after "
+                    "the other with set_value");
     const auto how =
         enter_text(desktop.keyboard, text, by_paste, addressee_in(focus, context), context.stop,
-                   [&] { return replaced.empty() && confirm_rows(desktop, window, context.stop); });
-    if (!how && !replaced.empty())
-        return fail(
-            "typing task failed: " + how.error().sentence,
-            fmt::format("The rows would begin in a cell that holds \"{}\". Unless that may go, cancel "
-                        "there and choose an empty one.",
-                        truncate_ellipsis(on_one_line(replaced), 120)));
+                   [&] { return replaces_nothing && confirm_rows(desktop, window, context.stop); });
+    if (!how && !replaces_nothing)
+        return fail("typing task failed: " + how.error().sentence,
+                    fmt::format("The rows would replace {}. Unless that may go, cancel there and choose a "
+                                "cell from which on all that they cover is empty.",
+                                covered.value_or("cells that can't be read now")));
     if (!how) return fail("typing task failed: " + how.error().sentence);
     if (may_open_cell && desktop.keyboard.types_into_cell(window, context.stop))
         context.desktop.writes_in_cell = window.id;
