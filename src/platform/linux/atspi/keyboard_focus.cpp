@@ -207,6 +207,17 @@ private:
             is_elsewhere_ |= control->has_keyboard();
         else if (control->is(ElementState::focused))
             ask_name_and_height(element, control);
+        else if (control->role == Role::paragraph)
+            ask_again_with_caret(element, control);
+    }
+
+    // LibreOffice knows that a paragraph in a table has the keyboard only when somebody asks for its caret.
+    void ask_again_with_caret(const ElementReference& paragraph, const std::shared_ptr<Control>& control) {
+        bus_.ask_property(paragraph, text, "CaretOffset", ignored);
+        bus_.ask(paragraph, accessible, "GetState", [=, this](DBusMessage* answer) {
+            control->states = states_in(answer);
+            if (control->is(ElementState::focused)) ask_name_and_height(paragraph, control);
+        });
     }
 
     void ask_name_and_height(const ElementReference& field, const std::shared_ptr<Control>& control) {
