@@ -542,6 +542,11 @@ TEST_F(Office, TakesALetterAndShowsItsDialogs) {
     EXPECT_TRUE(eventually([&] {
         return agent.elements().users_selection(*agent.clipboard).starts_with("Dear Ann,");
     })) << "or the agent would write over it";
+    agent.call("press_key", {{"keys", "ctrl+h"}});
+    ASSERT_TRUE(agent.come_to_find("Replace All", "button"));
+    EXPECT_THAT(agent.fill("Find:", "Ann"), HasSubstr(R"(now \"Ann\")")) << "though its arrow is called so";
+    agent.use("click", "Close");
+    ASSERT_TRUE(agent.come_to_find("Format", "menuitem"));
 
     agent.use("expand", "Format");
     ASSERT_TRUE(agent.come_to_find("Character", "menuitem"));
