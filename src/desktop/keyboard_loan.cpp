@@ -39,6 +39,9 @@ void KeyboardLoan::take(const RunWindows& run, std::shared_ptr<UsersKeys> keys) 
     run_ = run;
     keys_ = std::move(keys);
     is_out_ = true;
+    for (const DesktopWindow& window : windows_.list())
+        if (!window.ours && std::ranges::count(users_order_, window.id) == 0)
+            users_order_.push_back(window.id);
 }
 
 void KeyboardLoan::keep_caret(WindowId window, SharedDesktop::PutBack put_back) {
@@ -189,18 +192,15 @@ bool KeyboardLoan::give_back() {
     return is_back;
 }
 
-// Before the one that he is in now. Those of the run have come between the two, where his keys would find
-// them.
+// Before the one that he is in now. The run's own has come between the two, where his keys would find it.
 WindowId KeyboardLoan::used_before(const DesktopNow& now) {
-    for (const DesktopWindow& window : now.open)
-        if (!window.ours && std::ranges::count(users_order_, window.id) == 0)
-            users_order_.push_back(window.id);
     std::erase(users_order_, run_.users);
     users_order_.insert(users_order_.begin(), run_.users);
     const auto is_in_sight = [&](WindowId id) {
         const DesktopWindow* const window = now.find(id);
         return window && id != run_.users && !window->minimized && !window->elsewhere &&
-               !window->part_of_desktop && !run_.is_own(*window, now.history);
+               !window->part_of_desktop &&
+               (run_.is_untouched(*window) || !run_.is_own(*window, now.history)); // the run may only know of it
     };
     const auto before = std::ranges::find_if(users_order_, is_in_sight);
     return before == users_order_.end() ? 0 : *before;
