@@ -187,6 +187,8 @@ protected:
                                               "/usr/bin/python3", TEST_PROGRAMS "/popovers.py"},
                      "Shop: open");
         ASSERT_TRUE(agent.come_to_find("Invoice"));
+        // The one that was open before may have had the same number, but the run had that one alone.
+        AgentWindow(*agent.windows, agent.seen_by_run()).begin_in(shop->window());
     }
     std::string click_when_shown(const char* name) {
         EXPECT_TRUE(agent.come_to_find(name)) << name;
