@@ -78,6 +78,8 @@ ControlType control_type_of(Role role, Role parent) {
         return ControlType::menu_item;
     if (role == Role::table_cell && (parent == Role::tree || parent == Role::tree_table))
         return ControlType::tree_item;
+    // A part of Firefox itself that is shown in its window, such as a question about a page.
+    if (role == Role::panel && parent == Role::internal_frame) return ControlType::window;
     // To Qt each button that stays down is a checkbox.
     if (role == Role::check_box && parent == Role::tool_bar) return ControlType::button;
 
