@@ -258,23 +258,23 @@ TEST_F(QuillInWriter, LeavesTheLineEndThatIsSelectedWithALine) {
                        "<text:list-item><text:p>teh tent</text:p></text:list-item>"
                        "<text:list-item><text:p>water</text:p></text:list-item></text:list>");
     const OpenProgram writer(office_with(folder, file), "letter.fodt");
-    const DesktopWindow window = hands.windows->describe(writer.window());
     const auto selects = [&](const std::vector<std::string>& keys, std::string_view text) {
         (void)hands.keyboard.press_keys(keys);
         return eventually([&] { return hands.clipboard->selected_in(writer.window()).starts_with(text); },
                           2s);
     };
     ASSERT_TRUE(eventually([&] { return selects({"ctrl+home", "shift+end"}, "Hi,"); }));
+    const DesktopWindow window = hands.windows->describe(writer.window()); // now it is called Writer
     struct Case {
         std::vector<std::string> keys;
         std::string_view selected, taken;
     };
     for (const auto& [keys, selected, taken_text] :
          {Case{{"ctrl+home", "down", "shift+down", "shift+down"}, "see teh sea.\n\n", "see teh sea."},
-          Case{{"ctrl+end", "up", "home", "shift+up"}, "Teh trip\n", "Teh trip"},
+          Case{{"ctrl+end", "up", "home", "shift+up", "shift+home"}, "Teh trip\n", "Teh trip"},
           Case{{"ctrl+end", "home", "shift+up"}, " ", "teh tent"}}) {
         SCOPED_TRACE(taken_text);
-        ASSERT_TRUE(selects(keys, selected));
+        ASSERT_TRUE(eventually([&] { return selects(keys, selected); }));
         const auto taken = quill.take(window, {});
         ASSERT_TRUE(taken) << taken.error().sentence;
         EXPECT_EQ(taken->text, taken_text);
