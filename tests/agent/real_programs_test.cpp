@@ -226,6 +226,7 @@ TEST_F(ShopInGtk4, HasNoControlsOnATabThatWasLeft) {
     click_when_shown("Remarks");
     ASSERT_TRUE(agent.come_to_find("Clear"));
     EXPECT_THAT(agent.use("click", "Send order"), HasSubstr("no element named")) << "it would hit Clear";
+    EXPECT_TRUE(tells("cleared", agent.use("click", "Clear"))) << "which has a margin";
 }
 
 // tests/support/programs/rows.py. None of its fields ever says that it has the keyboard.

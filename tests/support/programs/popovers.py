@@ -51,7 +51,9 @@ for text in ["Ring time", "5 minutes"]:
 column.append(ring)
 tabs = Gtk.Notebook()
 tabs.append_page(button("Send order", "sent"), Gtk.Label(label="Goods"))
-tabs.append_page(button("Clear", "cleared"), Gtk.Label(label="Remarks"))
+clear = button("Clear", "cleared")
+clear.props.margin_top = 40
+tabs.append_page(clear, Gtk.Label(label="Remarks"))
 column.append(tabs)
 window.set_child(column)
 window.present()

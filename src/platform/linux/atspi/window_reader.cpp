@@ -542,11 +542,24 @@ private:
         zizo::ask_place(way_to(reference), reference, window_.toolkit, [this, &element](Rect told) {
             element.told = told;
             element.place_known = true;
+            if (window_.is_on(gtk_4)) put_in_place_of_page(element);
             if (window_.is_on(gtk_4) && !element.is(ElementState::showing)) ask_whether_drawn(element);
             if (may_hide_content(element) && !element.told.empty()) ask_content_from_holder(element);
         });
         if (window_.is_on(gtk_4) && !window_.popups.empty()) ask_whether_popover(element);
         if (window_.is_on(qt) && element.node.type == ControlType::button) ask_actions(element);
+    }
+
+    // GTK 4.18 counts the margins of what a page holds twice, as it gives the page itself the same ones. But
+    // an only child that is as large as its parent lies in its place.
+    static void put_in_place_of_page(Element& element) {
+        const Element* const page = element.around.holder;
+        if (!page || page->child_count != 1 || page->told.width != element.told.width ||
+            page->told.height != element.told.height)
+            return;
+        Placement& placement = element.around.placement;
+        placement.right -= (element.told.x - page->told.x) * placement.scale;
+        placement.down -= (element.told.y - page->told.y) * placement.scale;
     }
 
     void ask_actions(Element& element) {
