@@ -168,9 +168,7 @@ bool ElementFinder::comes_true(const std::function<bool()>& holds, Milliseconds 
 
 Result<FoundElement> ElementFinder::await_element(const ElementTarget& target) {
     FoundElement element = TRY(find_meant(target));
-    const auto windows =
-        std::ranges::count(element.node.holders, ControlType::window, &AccessibleHolder::type);
-    if (element.node.in_page || windows < 2 || is_in_sight(element.node)) return element;
+    if (!lies_in_dialog(element.node) || is_in_sight(element.node)) return element;
     return wait_until(element, is_in_sight, time_to_act).value_or(element);
 }
 

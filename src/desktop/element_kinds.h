@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <ranges>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -30,6 +31,12 @@ inline bool lies_in(const AccessibleNode& node, const ElementReference& holder) 
 }
 inline bool lies_in(const AccessibleNode& node, ControlType holder) {
     return std::ranges::count(node.holders, holder, &AccessibleHolder::type) > 0;
+}
+// Which is shown within the window, the last holder.
+inline bool lies_in_dialog(const AccessibleNode& node) {
+    const auto is_dialog = [](const AccessibleHolder& holder) { return holder.type == ControlType::window; };
+    return !node.in_page &&
+           std::ranges::any_of(node.holders | std::views::reverse | std::views::drop(1), is_dialog);
 }
 inline bool is_in_sight(const AccessibleNode& node) { return !node.offscreen && !node.box.empty(); }
 

@@ -165,7 +165,8 @@ TEST_F(DesktopTools, LeaveItToTheUserWhatIsAskedWithinAWindow) {
         show_control(ControlType::window, reference.path, box);
         for (const char* answer : answers) {
             show_control(ControlType::button, answer, {box.x, box.y, 20, 10});
-            controls.nodes.back().holders = {{reference, ControlType::window}};
+            controls.nodes.back().holders = {{reference, ControlType::window},
+                                             {{"program", "frame"}, ControlType::window}};
             controls.nodes.back().in_page = in_page;
         }
         controls.nodes.back().has_focus = reference == dialog;

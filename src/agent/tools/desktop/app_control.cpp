@@ -38,10 +38,16 @@ Result<DesktopWindow> allowed(const AgentDesktop& desktop, const ToolCallContext
     }
 }
 
-// From one answer to the next.
-bool only_moves(std::string_view keys) {
-    constexpr std::string_view ones[] = {"tab", "shift+tab", "left", "right", "up", "down"};
-    return is_one_of(lower_case(keys), ones);
+// In a dialog's own window all do that don't just lead from one answer to the next. Within another window
+// they have to press a button, which a text does by its blanks where no field takes it.
+bool may_answer(const AgentDesktop& desktop, const ToolCallContext& context, const DesktopWindow& window,
+                std::string_view keys) {
+    constexpr std::string_view moving[] = {"tab", "shift+tab", "left", "right", "up", "down"},
+                               pressing[] = {"enter", "return", "space"};
+    const std::string combo = lower_case(keys);
+    if (window.owner != 0) return !is_one_of(combo, moving);
+    if (combo.find_first_of(" \n") != combo.npos) return !desktop.keyboard.has_field(window, context.stop);
+    return is_one_of(combo, pressing) || combo.starts_with("alt+");
 }
 
 } // namespace
@@ -75,7 +81,8 @@ Result<AgentDesktop::Focus> AgentDesktop::keep_keyboard(const ToolCallContext& c
         const WindowId checked = focus.window.id;
         const Keys keys = keys_for(focus.window);
         if (keys.text) TRY(check_text_for(focus.window, context, *keys.text));
-        if (!only_moves(keys.names)) TRY(check_answer(context, checked, [&] { return Answer{keys.names}; }));
+        if (may_answer(*this, context, focus.window, keys.names))
+            TRY(check_answer(context, checked, [&] { return Answer{keys.names}; }));
         if (checked == 0 || windows.foreground() == checked) return focus;
         focus.window = TRY(allow_keys(context)).window;
         if (focus.window.id == checked) return focus;

@@ -99,8 +99,10 @@ Result<ToolOutcome> click_element(const AgentDesktop& desktop, const ToolCallCon
     const DesktopWindow window = TRY(allow_window(desktop, context, target));
     Elements elements = desktop.elements(context, window);
     const FoundElement meant = TRY(elements.await_element(target));
-    TRY(desktop.check_answer(context, window.id,
-                             [&] { return AgentDesktop::Answer{meant.record.name, meant.record.center()}; }));
+    if (window.owner != 0 || lies_in_dialog(meant.node))
+        TRY(desktop.check_answer(context, window.id, [&] {
+            return AgentDesktop::Answer{meant.record.name, meant.record.center()};
+        }));
 
     const Elements::Done done =
         TRY(action ? elements.perform_action(target, *action) : elements.click(target));

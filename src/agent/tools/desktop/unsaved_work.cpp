@@ -54,7 +54,7 @@ struct Dialog {
     std::optional<Rect> place{}; // none: it is a window of its own
 
     bool gets(const AgentDesktop::Answer& answer) const {
-        if (!place || std::ranges::count(controls, answer.name, &AccessibleNode::name) > 0) return true;
+        if (!place) return true;
         return answer.place ? place->contains(*answer.place)
                             : std::ranges::any_of(controls, &AccessibleNode::has_focus);
     }
@@ -75,7 +75,7 @@ std::vector<Dialog> dialogs_in(Accessibility& accessibility, const DesktopWindow
                                                .hidden_too = false,
                                                .documents_too = false,
                                                .enough = enough,
-                                               .limit = 3s};
+                                               .limit = 1s};
         return accessibility.descendants(window.id, question, stop).value_or(std::vector<AccessibleNode>());
     };
     if (window.owner != 0) return {{ask(interactive_types, most_controls + 1)}};
