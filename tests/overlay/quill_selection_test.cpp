@@ -1,3 +1,4 @@
+#include "base/encoding.h"
 #include "overlay/quill_selection.h"
 #include "platform/field_text.h"
 #include "support/chinese_input.h"
@@ -337,10 +338,10 @@ TEST_F(QuillInAPage, MendsCodeMirrorsTextWhereNothingIsSelected) {
           Case{"Teh 👍🏽 and 🇩🇪.", 17, "The 👍🏽 and 🇩🇪!."},
           Case{"Teh one." + lines, behind_150, "The one." + replace_all(lines, "150", "150!")}}) {
         SCOPED_TRACE(caret);
-        const std::string shown = replace_all(replace_all(text, " ", "%20"), "\n", "\\n");
+        const std::string shown = fmt::format(R"(["{}",{}])", replace_all(text, "\n", "\\n"), caret);
         const OpenProgram browser(
-            browser_with(folder, fmt::format("file://{}#[%22{}%22,{}]", (folder / "page.html").string(),
-                                             shown, caret)),
+            browser_with(folder,
+                         fmt::format("file://{}#{}", (folder / "page.html").string(), percent_encode(shown))),
             "Text: ");
         for (const char* key : {"left", "right"}) // there it is in sight
             ASSERT_TRUE(hands.keyboard.press_key_combo(key));
