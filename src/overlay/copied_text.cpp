@@ -85,18 +85,6 @@ bool has_objects(const ClipboardContent& copy) {
     });
 }
 
-// As LibreOffice copies it, whose HTML has no sign of some fields, such as a page's number.
-bool is_plain_letter(const std::string& html, const std::string& rich) {
-    static const RegularExpression head("(?is)^.*<body[^>]*>"), more("(?i)<(?!p[ >]|br[ />])[a-z]"),
-        paragraph("(?i)<p([^>]*)>"), field(R"(\\field\b)");
-    const std::string body = head.replace_all(html, "");
-    if (more.found_in(body) || rich.empty() || field.found_in(rich)) return false;
-    const auto paragraphs = paragraph.find_all(body);
-    return std::ranges::all_of(paragraphs, [&](const RegularExpression::Match& each) {
-        return each.groups[1] == paragraphs.front().groups[1];
-    });
-}
-
 } // namespace
 
 CopiedText described(const ClipboardContent& copy) {
@@ -111,17 +99,12 @@ CopiedText described(const ClipboardContent& copy) {
         formatting("(?i)<(?!html|head|meta|title|style|body|div|p|br|span|font|pre)[a-z][a-z0-9]*[ />]"),
         paragraph("(?i)<(?:p|div|li|br)[ />]"), line_end_in_line(R"([^\s>]\n[^\s<])");
     const std::string& html = found->second;
-    static const RegularExpression line_break(R"((?<!\\)\\line\b)"),
-        last_line_is_empty(R"((?i)<(?:p|h[1-6])(?: [^>]*)?>(?:[\s\x00]|<(?:br|font|span|/(?!t))[^>]*>)*$)");
     const Lines lines = lines_in(html);
     const auto rich = copy.other_forms.find("text/rtf");
     const std::string document = rich != copy.other_forms.end() ? rich->second : "";
     const bool has_comments = document.contains(R"({\*\annotation)"),
                has_list = !document.empty() && lines.count > 1 && html.contains("<li"); // its signs are text
     CopiedText described{.has_html = true};
-    described.line_breaks = line_break.find_all(document).size();
-    described.ends_with_line_end = copy.text->ends_with('\n') || last_line_is_empty.found_in(html);
-    described.is_plain_letter = !has_comments && is_plain_letter(html, document);
     described.has_things = has_comments || has_list || lines.have_parts || things.found_in(html);
     described.is_formatted = described.has_things || formatting.found_in(html);
     // Browsers tell what blanks mean in what they copy by themselves, where a line end is one.

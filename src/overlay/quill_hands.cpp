@@ -31,7 +31,7 @@ std::string with_line_feeds(std::string text) {
 QuillHands::QuillHands(const QuillDesktop& desktop, const DesktopWindow& window, UsersKeys* users_keys,
                        std::stop_token stop)
     : QuillDesktop(desktop), window(window), users_keys(users_keys), stop(std::move(stop)),
-      keys(keyboard.text_keys_of(window, this->stop)), is_letter(is_writer(window)) {
+      keys(keyboard.text_keys_of(window, this->stop)) {
     if (users_keys)
         waiting_ = std::jthread([users_keys](const std::stop_token& done) {
             while (users_keys->have_waited() < longest_wait && system_clock().sleep(a_moment, done))
@@ -76,6 +76,27 @@ Result<std::string> QuillHands::copy() const {
     for (int tries = 1; tries < most_copies && is_dropped(copied); ++tries)
         copied = TRY(copy_over(marker));
     return copied.text.value_or("");
+}
+
+// It stays selected if it could be copied.
+Result<std::string> QuillHands::copy_from_begin(Result<std::string> (QuillHands::*copy)() const) const {
+    const auto select_and_copy = [&]() -> Result<std::string> {
+        TRY(press("shift+" + std::string(keys.to_begin)));
+        TRY(pause(after_select));
+        return (this->*copy)();
+    };
+    auto copied = select_and_copy();
+    if (!copied) let_go();
+    return copied;
+}
+
+Result<std::string> QuillHands::copy_up_to_caret() const {
+    return copy_from_begin(&QuillHands::copy_selection);
+}
+
+Result<std::string> QuillHands::copy_all() const {
+    TRY(press(keys.to_end));
+    return copy_from_begin(&QuillHands::copy); // only in an empty text nothing is selected then
 }
 
 Result<CopiedText> QuillHands::last_copy() const {

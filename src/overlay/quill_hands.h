@@ -40,6 +40,9 @@ struct QuillHands : QuillDesktop {
     Result<std::string> copy() const; // empty when there is nothing to copy
     Result<CopiedText> last_copy() const;
     Result<std::string> copy_selection() const; // empty when nothing is selected
+    // Both leave selected what they copy.
+    Result<std::string> copy_up_to_caret() const;
+    Result<std::string> copy_all() const;
     // The same with line feeds. Some pages hear a moment later what is selected.
     Result<std::string> copy_until(const std::function<bool(std::string_view)>& is_wanted) const;
     // False: it isn't there, and the caret is where it was.
@@ -48,15 +51,16 @@ struct QuillHands : QuillDesktop {
     Result<> has_stayed_in_front() const;
 
     static constexpr Milliseconds longest_wait = 10s; // of his keys
+    static constexpr Milliseconds after_select = 80ms;
 
     DesktopWindow window;
     UsersKeys* users_keys; // null: they don't wait
     std::stop_token stop;
     TextKeys keys;
-    bool is_letter;                   // a document of Writer's
     std::shared_ptr<FieldText> field; // null: the program tells of none
 
 private:
+    Result<std::string> copy_from_begin(Result<std::string> (QuillHands::*copy)() const) const;
     bool has_selected(std::string_view line) const;
     struct Copied {
         bool anything = false; // an empty text too

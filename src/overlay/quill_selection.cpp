@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "desktop/text_keys.h"
 #include "overlay/quill_lines.h"
+#include "overlay/writer_letter.h"
 
 #include <algorithm>
 
@@ -10,7 +11,6 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds after_select = 80ms;
 // Selecting takes a key for each character, and a program some seconds for as many as these.
 constexpr std::size_t most_selected_by_keys = 10'000;
 constexpr std::string_view one_paragraph_each =
@@ -26,96 +26,31 @@ auto keeping_users_copy(Clipboard& clipboard, Work work) -> decltype(work()) {
     return result;
 }
 
-// It stays selected if it could be copied.
-Result<std::string> copy_from_begin(const QuillHands& hands,
-                                    Result<std::string> (QuillHands::*copy)() const) {
-    const auto select_and_copy = [&]() -> Result<std::string> {
-        TRY(hands.press("shift+" + std::string(hands.keys.to_begin)));
-        TRY(hands.pause(after_select));
-        return (hands.*copy)();
-    };
-    auto copied = select_and_copy();
-    if (!copied) hands.let_go();
-    return copied;
-}
-
-Result<std::string> copy_all(const QuillHands& hands) {
-    TRY(hands.press(hands.keys.to_end));
-    return copy_from_begin(hands, &QuillHands::copy); // only in an empty text nothing is selected then
-}
-
-Result<UsersCaret> copy_up_to_caret(const QuillHands& hands) {
+Result<UsersCaret> caret_by_copying(const QuillHands& hands) {
     const bool copies_line = hands.keys.copies_line;
     const std::string marked_before = copies_line ? hands.clipboard.selected_in(hands.window.id) : "";
-    UsersCaret caret;
-    if (const auto told = hands.is_letter ? hands.keyboard.text_in(hands.window, hands.stop) : nullptr)
-        caret.letter = told->caret(hands.stop).place;
-    const std::string before = with_line_feeds(TRY(copy_from_begin(hands, &QuillHands::copy_selection)));
+    const std::string before = with_line_feeds(TRY(hands.copy_up_to_caret()));
     if (copies_line && hands.clipboard.selected_in(hands.window.id) == marked_before) return UsersCaret();
-    caret.place = count_characters(before);
-    if (hands.is_letter)
-        caret.paragraph = std::size_t(std::ranges::count(before, '\n')) - TRY(hands.last_copy()).line_breaks;
-    return caret;
-}
-
-// From the caret to the end of its paragraph, or of a later one.
-Result<> select_paragraphs(const QuillHands& hands, std::ptrdiff_t count) {
-    do
-        TRY(hands.press("ctrl+shift+down"));
-    while (--count > 0);
-    return {};
-}
-
-// A paste over them would join the next line to this one. If he has selected upwards, an arrow changes where
-// that begins, and so it is selected downwards instead.
-Result<std::string> leave_out_last_line_ends(std::string selected, const QuillHands& hands) {
-    const auto told = hands.keyboard.text_in(hands.window, hands.stop);
-    const std::int64_t begin = told ? told->caret(hands.stop).place : 0;
-    const auto copy_after = [&](const Result<>& selecting) -> Result<std::string> {
-        TRY(selecting);
-        TRY(hands.pause(after_select));
-        return hands.copy();
-    };
-    while (!is_blank(selected)) {
-        const CopiedText copied = TRY(hands.last_copy());
-        if (!copied.ends_with_line_end) break;
-        std::string changed = TRY(copy_after(hands.extend_selection("left", 1)));
-        if (count_characters(changed) >= count_characters(selected)) {
-            if (!told) return changed;
-            hands.let_go();
-            told->put_caret(begin, hands.stop);
-            const auto line_ends = std::ranges::count(selected, '\n') - std::ptrdiff_t(copied.line_breaks);
-            changed = TRY(copy_after(select_paragraphs(hands, line_ends - selected.starts_with('\n'))));
-        }
-        selected = std::move(changed);
-    }
-    return selected;
+    return UsersCaret{.place = count_characters(before)};
 }
 
 Result<TakenText> with_what_it_holds(std::string text, bool whole_field, const QuillHands& hands) {
-    const bool is_editor = hands.keys.is_editor, is_document = hands.keys.is_document;
+    const bool is_editor = hands.keys.is_editor;
     const CopiedText copied = TRY(hands.last_copy());
     if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
-    const bool is_formatted = whole_field && is_document ? !copied.is_plain_letter : copied.is_formatted;
     return TakenText{.text = std::move(text),
                      .whole_field = whole_field,
-                     .has_more = !is_editor && (whole_field ? is_formatted : copied.has_things),
-                     .is_formatted = !is_editor && is_formatted,
-                     .is_in_page = copied.has_html && !is_editor && !is_document,
+                     .has_more = !is_editor && (whole_field ? copied.is_formatted : copied.has_things),
+                     .is_formatted = !is_editor && copied.is_formatted,
+                     .is_in_page = copied.has_html && !is_editor && !hands.keys.is_document,
                      .outlasts_paste = hands.clipboard.form("TK_APPLICATION").has_value()};
 }
 
 // In one piece: of what stands at either side of the caret some pages leave out the line end between.
 Result<TakenText> take_whole_field(std::optional<UsersCaret> caret, const QuillHands& hands) {
-    const auto is_more = [] {
-        return fail("Select the text that you want checked - with all of it its links, pictures and "
-                    "formatting would be replaced.");
-    };
-    const auto told = hands.is_letter ? hands.keyboard.text_in(hands.window, hands.stop) : nullptr;
-    if ((hands.keys.is_document && !hands.is_letter) || (told && told->is_beside_text(hands.stop)))
-        return is_more();
-    if (!caret) caret = TRY(copy_up_to_caret(hands));
-    const auto text = copy_all(hands);
+    if (hands.keys.is_document) return TakenText{.has_more = true};
+    if (!caret) caret = TRY(caret_by_copying(hands));
+    const auto text = hands.copy_all();
     auto taken = with_what_it_holds(text.value_or(""), true, hands);
     if (text && !text->empty()) hands.let_go();
     caret->count_in(with_line_feeds(text.value_or("")));
@@ -123,7 +58,6 @@ Result<TakenText> take_whole_field(std::optional<UsersCaret> caret, const QuillH
     TRY(text);
     TRY(put_back);
     if (is_blank(*text)) return TakenText();
-    if (taken && taken->has_more && !taken->is_in_page) return is_more();
     if (taken) taken->caret = std::move(*caret);
     return taken;
 }
@@ -131,7 +65,7 @@ Result<TakenText> take_whole_field(std::optional<UsersCaret> caret, const QuillH
 Result<bool> select_whole_field(std::string_view wanted, const QuillHands& hands) {
     const auto is_wanted = [&](std::string_view copied) { return copied == wanted; };
     const auto selected = [&]() -> Result<bool> {
-        return is_wanted(with_line_feeds(TRY(copy_all(hands)))) ||
+        return is_wanted(with_line_feeds(TRY(hands.copy_all()))) ||
                is_wanted(TRY(hands.copy_until(is_wanted)));
     }();
     if (!selected.value_or(false)) hands.let_go();
@@ -172,9 +106,7 @@ Result<> replace_in(const QuillHands& hands, const TakenText& taken, std::string
                has_parts = taken.is_formatted || wanted.contains('\n') || text.contains('\n');
     if (taken.is_in_page && has_parts && !is_code) return replace_lines(hands, taken, parts);
     if (taken.outlasts_paste) TRY(hands.press("delete"));
-    // Writer leaves out the last line end of what it pastes.
-    return hands.paste_over(wanted,
-                            std::string(text) + (hands.is_letter && text.ends_with('\n') ? "\n" : ""));
+    return hands.paste_over(wanted, text);
 }
 
 } // namespace
@@ -215,8 +147,15 @@ Result<TakenText> QuillSelection::take(const DesktopWindow& window, std::stop_to
         std::string selected;
         if (!caret && (!keys.copies_line || !hands.clipboard.selected_in(window.id).empty()))
             selected = TRY(hands.copy_selection());
-        if (selected.empty()) return take_whole_field(caret, hands);
-        if (hands.is_letter) selected = TRY(leave_out_last_line_ends(std::move(selected), hands));
+        const bool is_letter = is_writer(window);
+        if (selected.empty()) {
+            auto taken = is_letter ? take_whole_letter(hands) : take_whole_field(caret, hands);
+            if (taken && taken->has_more && !taken->is_in_page)
+                return fail("Select the text that you want checked - with all of it its links, pictures and "
+                            "formatting would be replaced.");
+            return taken;
+        }
+        if (is_letter) selected = TRY(leave_out_last_line_ends(std::move(selected), hands));
         return with_what_it_holds(std::move(selected), false, hands);
     });
 }
@@ -225,12 +164,14 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
                                  std::stop_token stop, UsersKeys* users_keys) {
     const QuillHands hands(desktop_, window, users_keys, std::move(stop));
     TRY(can_replace_where_keys_are(hands.keys.meaning));
-    const auto replaced = replace_in(hands, taken, text);
+    const bool is_letter = is_writer(window);
+    const auto replaced =
+        replace_in(hands, taken, is_letter ? to_paste_into_letter(text) : std::string(text));
     const bool has_keys = hands.users_keys_have_waited() > 0ms;
     const bool is_writing = !replaced && replaced.error().kind == FailureKind::stopped && !has_keys;
     if (taken.whole_field && !is_writing)
-        TRY((replaced && hands.is_letter ? taken.caret.in_pasted_letter(text) : taken.caret)
-                .put_back(hands, text));
+        TRY(is_letter ? put_caret_back(taken, replaced ? std::optional(text) : std::nullopt, hands)
+                      : taken.caret.put_back(hands, text));
     if (replaced || !has_keys || !hands.has_stayed_in_front()) return replaced;
     // He goes on here, unless his keys would replace what is selected.
     const bool is_selected =

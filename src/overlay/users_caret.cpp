@@ -1,6 +1,5 @@
 #include "overlay/users_caret.h"
 
-#include "base/comes_to_be.h"
 #include "base/graphemes.h"
 #include "base/text.h"
 
@@ -11,7 +10,6 @@ namespace zizo {
 namespace {
 
 constexpr Milliseconds between_looks = 10ms, time_to_put_in = 300ms, slowest_program = 5s;
-constexpr Milliseconds between_looks_at_paragraph = 30ms;
 
 std::string text_of(const std::vector<FieldText::Line>& lines) {
     std::string text;
@@ -31,25 +29,6 @@ std::size_t place_of_letter(std::size_t number, std::u32string_view text) {
     while (at < text.size() && (is_white_space(text[at]) || number-- > 0))
         ++at;
     return at;
-}
-
-// Writer acts on arrows later than on letters, and than it tells where its caret is. So that is there only
-// when it has stayed.
-Result<> put_into_paragraph(const QuillHands& hands, std::size_t paragraph, std::int64_t letter) {
-    TRY(hands.press(hands.keys.to_begin));
-    TRY(hands.input.press_repeatedly(*key_named("ctrl"), *key_named("down"), paragraph, hands.stop));
-    FieldText::Caret put;
-    const auto has_stayed = [&] {
-        const auto told = hands.keyboard.text_in(hands.window, hands.stop);
-        if (!told) return false;
-        const FieldText::Caret now = told->caret(hands.stop);
-        if (now == put) return true;
-        put = {now.element, letter};
-        if (now != put) told->put_caret(letter, hands.stop);
-        return false;
-    };
-    comes_to_be(has_stayed, 20 * between_looks_at_paragraph, between_looks_at_paragraph, hands.stop);
-    return {};
 }
 
 } // namespace
@@ -87,7 +66,6 @@ void UsersCaret::count_in(std::string_view copied) {
 
 Result<> UsersCaret::put_back(const QuillHands& hands, std::string_view now) const {
     hands.input.wait_until_keys_are_read(slowest_program, hands.stop);
-    if (letter >= 0) return put_into_paragraph(hands, paragraph, letter);
     std::vector<FieldText::Line> lines;
     // A page tells a moment later what has become of its text, and a busy one word by word.
     for (auto waited = 0ms; told_by && waited < time_to_put_in; waited += between_looks) {
@@ -111,16 +89,6 @@ Result<> UsersCaret::put_back(const QuillHands& hands, std::string_view now) con
     TRY(hands.press(hands.keys.to_begin));
     const std::size_t arrows = count_graphemes(first_characters(there, at));
     return hands.input.press_repeatedly({}, *key_named("right"), arrows, hands.stop);
-}
-
-// There each line is a paragraph.
-UsersCaret UsersCaret::in_pasted_letter(std::string_view now) const {
-    const std::size_t at = place_in_mended(place, text, now);
-    const std::string_view before = first_characters(now, at), line = before.substr(before.rfind('\n') + 1);
-    return {.text = std::string(now),
-            .place = at,
-            .paragraph = std::size_t(std::ranges::count(before, '\n')),
-            .letter = std::int64_t(count_utf16_units(line))};
 }
 
 } // namespace zizo

@@ -17,14 +17,13 @@ struct UsersCaret {
 
     void count_in(std::string_view copied);                                 // the whole text
     Result<> put_back(const QuillHands& hands, std::string_view now) const; // in a text that is another one
-    UsersCaret in_pasted_letter(std::string_view now) const;                // over all of a Writer document
 
     std::string text;                     // of his field
     std::size_t place = 0;                // in characters
     std::shared_ptr<FieldText> told_by{}; // null: it was copied
-    std::size_t paragraph = 0;            // of a Writer document
-    std::int64_t letter = -1;             // of that, as Writer tells it; -1: it doesn't
 };
+
+struct PlaceInLetter;
 
 // What Quill took out of another program.
 struct TakenText {
@@ -35,6 +34,7 @@ struct TakenText {
     bool is_in_page = false;     // where words can be replaced by themselves
     bool outlasts_paste = false; // what is pasted is added to it
     UsersCaret caret{};          // if nothing was selected
+    std::shared_ptr<const PlaceInLetter> in_letter{}; // the same, where Writer tells it
 };
 
 } // namespace zizo

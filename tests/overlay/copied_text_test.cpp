@@ -45,18 +45,6 @@ TEST(ACopiedText, HasMoreThanLettersInSeveralItemsOfADocumentsList) {
     EXPECT_FALSE(described(item).has_things);
 }
 
-// As LibreOffice copies them, likewise.
-TEST(ACopiedText, EndsWithALineEndWhereNothingIsInItsLastParagraph) {
-    for (const auto& [copy, ends] : std::initializer_list<std::pair<ClipboardContent, bool>>{
-             {page("Teh sea.\n", "<body><p>\nTeh sea.</p>\n<h1 class=\"western\"></h1>\n</body>"), true},
-             {page("Teh sea.", "<body><p>\nTeh sea.</p>\n</body>"), false},
-             {page("One\n", "<body><p>\nOne<br/>\n<br/>\n\n</p>\n</body>"), true},
-             {page("  1. teh tent\n  2. ", "<ol><li><p>teh tent</p>\n\t<li><p></p>\n</ol>"), true},
-             {page("teh tent", "<ol><li><p>teh tent</p>\n</ol>"), false},
-             {page("1\t", "<table><tr><td><p>1</p></td><td><p><br/></p></td></tr></table>"), false}})
-        EXPECT_EQ(described(copy).ends_with_line_end, ends) << copy.other_forms.at("text/html");
-}
-
 TEST(ACopiedText, HasLostItsParagraphsWhereOnlyItsHtmlTellsThem) {
     for (const auto& [copy, has_lost] : std::initializer_list<std::pair<ClipboardContent, bool>>{
              {page("One. Two.", "<p>One.</p> <p class='x'><b>Two.</b></p>"), true},
