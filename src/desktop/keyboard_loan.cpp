@@ -199,8 +199,8 @@ WindowId KeyboardLoan::used_before(const DesktopNow& now) {
     const auto is_in_sight = [&](WindowId id) {
         const DesktopWindow* const window = now.find(id);
         return window && id != run_.users && !window->minimized && !window->elsewhere &&
-               !window->part_of_desktop &&
-               (run_.is_untouched(*window) || !run_.is_own(*window, now.history)); // the run may only know of it
+               !window->part_of_desktop && // the run may only know of it
+               (run_.is_untouched(*window) || !run_.is_own(*window, now.history));
     };
     const auto before = std::ranges::find_if(users_order_, is_in_sight);
     return before == users_order_.end() ? 0 : *before;

@@ -159,10 +159,12 @@ fs::path FileHistory::new_call(std::string_view task) {
 void FileHistory::take_over(const Kept& kept, FileChanges& changes) {
     const std::lock_guard held(lock_);
     moved_away().call_ended(changes);
-    if (kept.keeper->watches_programs()) // of our own tools only what is to be kept was named
-        std::erase_if(changes.files, [is_throw_away = throw_away()](const FileChange& change) {
-            return is_throw_away(change.path);
-        });
+    std::erase_if(changes.files, [&, is_throw_away = throw_away()](const FileChange& change) {
+        // Our own tools name what is to be kept, wherever it lies.
+        const bool is_told =
+            !kept.keeper->watches_programs() && !path_within_dir(change.path, agent_scratch_dir());
+        return !is_told && is_throw_away(change.path);
+    });
     if (changes.files.empty()) {
         if (!kept.keeper->can_keep() && !kept.keeper->goes_on()) unlisted_.insert(folder_of(kept.task));
         return;
