@@ -43,6 +43,7 @@ TEST(KeyboardLoan, leaves_the_keyboard_to_him_who_writes_whatever_the_run_opens_
     EXPECT_FALSE(loan.end(run, true)) << "he has it already";
     XConnection of_form;
     const WindowId dialog = open_window(of_form, {.title = "Export to"});
+    (void)windows->activate(dialog); // or the window manager may leave it behind his
     EXPECT_TRUE(has_come_forward(dialog));
     EXPECT_TRUE(comes_forward(letter.window()));
 
