@@ -168,14 +168,14 @@ TEST_F(PilotInsertionAtWork, LetsTheUserPasteHisOwnRightAfter) {
     const OrderForm form(folder);
     ASSERT_TRUE(hands.clipboard->set_text("his"));
     const struct {
-        const char* layout;
+        std::vector<std::string> set_layout;
         std::initializer_list<xcb_keysym_t> paste;
-    } users[] = {{"us", {XKB_KEY_Control_L, XKB_KEY_v}},
-                 {"dvorak", {XKB_KEY_Control_L, XKB_KEY_v}},
-                 {"de", {XKB_KEY_Shift_L, XKB_KEY_Insert}}};
+    } users[] = {{{"setxkbmap", "us"}, {XKB_KEY_Control_L, XKB_KEY_v}},
+                 {{"setxkbmap", "us", "dvorak"}, {XKB_KEY_Control_L, XKB_KEY_v}},
+                 {{"setxkbmap", "de"}, {XKB_KEY_Shift_L, XKB_KEY_Insert}}};
     std::string notes = "notes=";
-    for (const auto& [layout, paste] : users) {
-        ASSERT_TRUE(run_process({{"setxkbmap", layout}})->succeeded());
+    for (const auto& [set_layout, paste] : users) {
+        ASSERT_TRUE(run_process({set_layout})->succeeded());
         ASSERT_TRUE(insert("ours ", "paste"));
         TestKeyboard keys(TestKeyboard::User::here);
         keys.press({XKB_KEY_a});
@@ -183,7 +183,7 @@ TEST_F(PilotInsertionAtWork, LetsTheUserPasteHisOwnRightAfter) {
         keys.press(paste);
         keys.press({XKB_KEY_b});
         notes += "ours ahisb";
-        EXPECT_TRUE(form.comes_to_hold(notes)) << layout << ": " << form.content();
+        EXPECT_TRUE(form.comes_to_hold(notes)) << set_layout.back() << ": " << form.content();
     }
     EXPECT_EQ(hands.clipboard->text(), "his");
 }
