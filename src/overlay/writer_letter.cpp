@@ -5,12 +5,14 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace zizo {
 
 struct PlaceInLetter {
     std::size_t paragraph = 0;
     std::int64_t letter = 0; // of that, as Writer tells it
+    std::string before;      // what stands before it there
 };
 
 namespace {
@@ -57,31 +59,46 @@ Result<> select_paragraphs(const QuillHands& hands, std::ptrdiff_t count) {
     return {};
 }
 
-// Writer acts on arrows later than on letters, and than it tells where its caret is. So that is there only
-// when it has stayed.
+// Writer acts on arrows later than on letters, and than it tells where its caret is. One that is put
+// somewhere before it has come to rest loses the arrows that are still to come, so the words before it are
+// looked at.
 Result<> put_caret(const PlaceInLetter& place, const QuillHands& hands) {
-    hands.input.wait_until_keys_are_read(slowest_program, hands.stop);
-    TRY(hands.press(hands.keys.to_begin));
-    TRY(hands.input.press_repeatedly(*key_named("ctrl"), *key_named("down"), place.paragraph, hands.stop));
-    FieldText::Caret put;
-    const auto has_stayed = [&] {
-        const auto told = hands.keyboard.text_in(hands.window, hands.stop);
-        if (!told) return false;
-        const FieldText::Caret now = told->caret(hands.stop);
-        if (now == put) return true;
-        put = {now.element, place.letter};
-        if (now != put) told->put_caret(place.letter, hands.stop);
-        return false;
-    };
-    comes_to_be(has_stayed, 20 * between_looks, between_looks, hands.stop);
+    constexpr int most_tries = 4;
+    for (int tries = 0; tries < most_tries; ++tries) {
+        hands.input.wait_until_keys_are_read(slowest_program, hands.stop);
+        TRY(hands.press(hands.keys.to_begin));
+        TRY(hands.input.press_repeatedly(*key_named("ctrl"), *key_named("down"), place.paragraph,
+                                         hands.stop));
+        hands.input.wait_until_keys_are_read(slowest_program, hands.stop);
+        std::unique_ptr<FieldText> told;
+        FieldText::Caret last;
+        const auto rests = [&] {
+            told = hands.keyboard.text_in(hands.window, hands.stop);
+            return told && last == std::exchange(last, told->caret(hands.stop));
+        };
+        if (!comes_to_be(rests, slowest_program, 2 * between_looks, hands.stop)) return {};
+        told->put_caret(place.letter, hands.stop);
+        const FieldText::Caret put{last.element, place.letter};
+        const auto is_there = [&] {
+            const auto now = hands.keyboard.text_in(hands.window, hands.stop);
+            return now && now->caret(hands.stop) == put &&
+                   place.before.ends_with(now->line_before_caret(hands.stop).value_or(""));
+        };
+        if (comes_to_be(is_there, 5 * between_looks, between_looks, hands.stop) &&
+            hands.pause(between_looks) && is_there())
+            return {};
+    }
     return {};
 }
+
+std::string_view last_line(std::string_view text) { return text.substr(text.rfind('\n') + 1); }
 
 // There each line is a paragraph.
 PlaceInLetter place_in_pasted(std::string_view text, const UsersCaret& caret) {
     const std::size_t at = place_in_mended(caret.place, caret.text, text);
-    const std::string_view before = first_characters(text, at), line = before.substr(before.rfind('\n') + 1);
-    return {std::size_t(std::ranges::count(before, '\n')), std::int64_t(count_utf16_units(line))};
+    const std::string_view before = first_characters(text, at), line = last_line(before);
+    return {std::size_t(std::ranges::count(before, '\n')), std::int64_t(count_utf16_units(line)),
+            std::string(line)};
 }
 
 } // namespace
@@ -98,7 +115,8 @@ Result<TakenText> take_whole_letter(const QuillHands& hands) {
     TakenText taken{.text = text.value_or(""), .whole_field = true};
     taken.caret = {.text = with_line_feeds(taken.text), .place = count_characters(before)};
     if (letter >= 0)
-        taken.in_letter = std::make_shared<PlaceInLetter>(PlaceInLetter{std::size_t(paragraph), letter});
+        taken.in_letter = std::make_shared<PlaceInLetter>(
+            PlaceInLetter{std::size_t(paragraph), letter, std::string(last_line(before))});
     const auto put_back = put_caret_back(taken, {}, hands);
     TRY(text);
     TRY(put_back);
