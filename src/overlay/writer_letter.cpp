@@ -76,7 +76,7 @@ Result<> put_caret(const PlaceInLetter& place, const QuillHands& hands) {
             told = hands.keyboard.text_in(hands.window, hands.stop);
             return told && last == std::exchange(last, told->caret(hands.stop));
         };
-        if (!comes_to_be(rests, slowest_program, 2 * between_looks, hands.stop)) return {};
+        if (!comes_to_be(rests, slowest_program, 2 * between_looks, hands.stop)) break;
         told->put_caret(place.letter, hands.stop);
         const FieldText::Caret put{last.element, place.letter};
         const auto is_there = [&] {
@@ -88,7 +88,7 @@ Result<> put_caret(const PlaceInLetter& place, const QuillHands& hands) {
             hands.pause(between_looks) && is_there())
             return {};
     }
-    return {};
+    return fail("Couldn't go back to where you were writing - click there before you write on.");
 }
 
 std::string_view last_line(std::string_view text) { return text.substr(text.rfind('\n') + 1); }
@@ -156,9 +156,8 @@ std::string to_paste_into_letter(std::string_view text) {
 
 Result<> put_caret_back(const TakenText& letter, std::optional<std::string_view> pasted,
                         const QuillHands& hands) {
-    if (pasted) return put_caret(place_in_pasted(*pasted, letter.caret), hands);
-    return letter.in_letter ? put_caret(*letter.in_letter, hands)
-                            : letter.caret.put_back(hands, letter.caret.text);
+    if (!letter.in_letter) return letter.caret.put_back(hands, pasted.value_or(letter.caret.text));
+    return put_caret(pasted ? place_in_pasted(*pasted, letter.caret) : *letter.in_letter, hands);
 }
 
 bool ends_with_line_end(const ClipboardContent& copied_letter) {
