@@ -43,6 +43,13 @@ struct [[nodiscard]] Result : std::expected<T, Failure> {
     template<class U = T>
         requires(!std::is_same_v<std::remove_cvref_t<U>, Result> && std::is_convertible_v<U, Expected>)
     Result(U&& value) : Expected(std::forward<U>(value)) {}
+
+    // The one of std::expected fits both ways round.
+    template<class U>
+        requires(!std::is_base_of_v<Expected, U>)
+    friend constexpr bool operator==(const Result& result, const U& value) {
+        return result.has_value() && *result == value;
+    }
 };
 
 inline std::unexpected<Failure> fail(std::string sentence, FailureKind kind = FailureKind::other) {
