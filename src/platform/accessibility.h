@@ -124,9 +124,8 @@ public:
         std::function<bool(const AccessibleNode&)> wanted = {};
         // Also what takes no room on the screen, the items of closed menus, and a spreadsheet's empty cells.
         bool hidden_too = true;
-        // What is in documents, such as a browser's page. Without it dialogs are not looked for in bars and
-        // lists.
-        bool documents_too = true;
+        // By type: what lies in others is left out. None: into all.
+        std::function<bool(ControlType)> looks_into = {};
         std::size_t most_looked_at = 2500; // of these types
         std::size_t enough = 2500;         // found
         Milliseconds limit = 5s;

@@ -104,6 +104,11 @@ TEST_F(DesktopTools, LeaveItToTheUserWhetherHisWorkMayGo) {
     EXPECT_TRUE(is_asked("click_element", {{"name", "Verwerfen"}}));
     EXPECT_TRUE(is_asked("press_key", {{"keys", "alt+v"}}));
     EXPECT_THAT(input.done, IsEmpty());
+    run.desktop.own = {{.window = 8, .opened = true}};
+    run.desktop.picture.windows = {{8}};
+    EXPECT_TRUE(is_asked("click_element", {{"name", "Verwerfen"}}));
+    EXPECT_THAT(input.done, ElementsAre("press 1 keys")) << "and closes what lies over his letter for it";
+    run.desktop.own.clear();
     EXPECT_FALSE(is_asked("press_key", {{"keys", "enter"}})) << "as it mostly saves";
     controls.nodes[0].has_focus = true;
     EXPECT_TRUE(is_asked("press_key", {{"keys", "tab, enter"}}));

@@ -261,8 +261,9 @@ public:
             const auto& types = question.types;
             if (!types.empty() && std::ranges::find(types, node.type) == types.end()) continue;
             if (question.wanted && !question.wanted(node)) continue;
-            if ((!question.hidden_too && node.box.empty()) || (!question.documents_too && node.in_page))
-                continue;
+            const bool is_entered =
+                !node.in_page || !question.looks_into || question.looks_into(ControlType::document);
+            if ((!question.hidden_too && node.box.empty()) || !is_entered) continue;
             if (found.size() < question.enough) found.push_back(node);
         }
         return found;

@@ -70,18 +70,24 @@ bool is_of_page(const Dialog& dialog, const DesktopWindow& window) {
 // The window itself, or what its program shows in it.
 std::vector<Dialog> dialogs_in(Accessibility& accessibility, const DesktopWindow& window,
                                const std::stop_token& stop) {
-    const auto ask = [&](std::vector<ControlType> types, std::size_t enough = 2500) {
+    const auto ask = [&](std::vector<ControlType> types, const auto& looks_into, std::size_t enough = 2500) {
         const Accessibility::Question question{.types = std::move(types),
                                                .hidden_too = false,
-                                               .documents_too = false,
+                                               .looks_into = looks_into,
                                                .enough = enough,
                                                .limit = 1s};
         return accessibility.descendants(window.id, question, stop).value_or(std::vector<AccessibleNode>());
     };
-    if (window.owner != 0) return {{ask(interactive_types, most_controls + 1)}};
-    auto shown = ask({ControlType::window});
+    const auto is_no_document = [](ControlType type) { return type != ControlType::document; };
+    // It lies beside bars and lists, never in them.
+    const auto may_hold_dialog = [](ControlType type) {
+        using enum ControlType;
+        return type == unknown || type == window || type == group || type == pane;
+    };
+    if (window.owner != 0) return {{ask(interactive_types, is_no_document, most_controls + 1)}};
+    auto shown = ask({ControlType::window}, may_hold_dialog);
     std::erase_if(shown, std::not_fn(is_in_sight));
-    const auto controls = shown.empty() ? shown : ask(interactive_types);
+    const auto controls = shown.empty() ? shown : ask(interactive_types, is_no_document);
     std::vector<Dialog> dialogs;
     for (const AccessibleNode& dialog : shown) {
         dialogs.push_back({controls, dialog.box});
@@ -156,8 +162,17 @@ Result<> AgentDesktop::check_answer(const ToolCallContext& context, WindowId id,
         .tool = "click_element",
         .subject = subject,
         .risk = std::string(risk)};
-    return confirmations.ask(context, question,
-                             {fmt::format("Denied: the user doesn't want this answer, as {}.", risk)});
+    Result<> allowed = confirmations.ask(
+        context, question, {fmt::format("Denied: the user doesn't want this answer, as {}.", risk)});
+    // What the run itself has brought up would lie over his window until he answers that as well. A question
+    // that the model hasn't seen yet, it looks at next.
+    const auto* const own = run.own_one(asking);
+    const bool is_to_go = !allowed && allowed.error().kind == FailureKind::declined &&
+                          !context.stop.stop_requested() && own && own->opened &&
+                          std::ranges::count(run.picture.windows, id, &SeenWindow::id) > 0;
+    if (is_to_go && allow_keys(context) && windows.foreground() == id && keyboard.press_key_combo("esc"))
+        allowed.error().sentence += " The question was closed with Escape.";
+    return allowed;
 }
 
 } // namespace zizo

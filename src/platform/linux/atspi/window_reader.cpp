@@ -194,7 +194,7 @@ private:
             if (element->is_popover) place_popover(*element);
             Surroundings inside = surroundings_in(*element);
             if (inside.closed && !question_.hidden_too) continue;
-            if (!question_.documents_too && !may_hold_wanted(*element)) continue;
+            if (question_.looks_into && !question_.looks_into(element->node.type)) continue;
             const ElementReference& reference = element->node.reference;
             if (element->child_count > largest_family)
                 element->children =
@@ -207,15 +207,6 @@ private:
             for (ElementReference& child : std::exchange(element->children, {}))
                 add(after, std::move(child), inside);
         }
-    }
-
-    // A dialog that is shown lies beside bars and lists, never in them.
-    bool may_hold_wanted(const Element& element) const {
-        using enum ControlType;
-        const ControlType type = element.node.type;
-        if (question_.types != std::vector{window}) return type != document;
-        const bool is_holder = type == unknown || type == window || type == group || type == pane;
-        return is_holder && is_showing(element);
     }
 
     void put_items_in_place(const Element& menu) {
