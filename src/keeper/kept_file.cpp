@@ -68,10 +68,6 @@ bool is_in_our_folder(const char* path) {
     return end > folder && std::strncmp(path, folder, std::size_t(end - folder) + 1) == 0;
 }
 
-bool is_in_trash(const char* path) {
-    return std::strstr(path, "/.local/share/Trash/") || std::strstr(path, "/.Trash-");
-}
-
 bool goes_on_as_name(char letter) {
     return std::isalnum((unsigned char)letter) || std::strchr("._-", letter);
 }
@@ -232,7 +228,7 @@ bool File::is_ours() const {
 
 bool File::note(Deed::Kind kind, Deed::For whom) const {
     const bool may_lose = kind == Deed::writes || kind == Deed::removes;
-    if ((whom == Deed::the_user && !may_lose) || !is_ours() || (may_lose && is_in_trash(path_)) ||
+    if ((whom == Deed::the_user && !may_lose) || !is_ours() || (may_lose && zizo::is_in_trash(path_)) ||
         (kind == Deed::removes && is_folder() && zizo::is_made_anew(std::strrchr(path_, '/') + 1)))
         return false;
     const SameError same;

@@ -565,7 +565,8 @@ TEST_F(FilesOfTheUser, ComeBackFromAScriptThatLiesElsewhere) {
 TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
     const auto asks = [&](const std::string& line) {
         for (const char* name :
-             {"Invoices/1.pdf", "Invoices/2.pdf", "a.docx", "b.docx", "node_modules/a/b.js", "one.txt"})
+             {"Invoices/1.pdf", "Invoices/2.pdf", "a.docx", "b.docx", "node_modules/a/b.js", "one.txt",
+              ".Trash-1000/files/old.txt"})
             put(name, "text");
         fs::create_directories(folder / "Old/2025");
         const std::size_t before = questions().size();
@@ -574,7 +575,8 @@ TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
     };
     for (const char* line : {"rm -rf Invoices", "rm -rf *", "cd Invoices && rm -rf *",
                              "cd Invoices; rm -f ./*", "rm *.docx", "find . -type f -delete",
-                             "for f in *.docx; do rm \"$f\"; done", "find . -name '*.docx' | xargs rm"}) {
+                             "for f in *.docx; do rm \"$f\"; done", "find . -name '*.docx' | xargs rm",
+                             "rm .Trash-1000/files/old.txt"}) {
         EXPECT_TRUE(asks(line)) << line;
         mandate = std::make_shared<Mandate>(); // one that has heard no such no
     }
@@ -706,6 +708,8 @@ TEST_F(FilesOfTheUser, StayHisWhereverATaskMovesThem) {
         EXPECT_EQ(undo().data.value("ok", true), true);
         EXPECT_TRUE(lie_there());
         mandate = first;
+        run(here("mv THERE/b.txt THERE/2.txt"));
+        EXPECT_EQ(undo().data.value("ok", true), true);
         const ToolOutcome undone = undo();
         for (const char* name : {"a.txt", "b.txt", "old/c.txt", "old/node_modules/d.js"})
             EXPECT_EQ(content(name), name) << undone.text;

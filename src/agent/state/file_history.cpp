@@ -158,8 +158,9 @@ fs::path FileHistory::new_call(std::string_view task) {
 
 void FileHistory::take_over(const Kept& kept, FileChanges& changes) {
     const std::lock_guard held(lock_);
+    const auto is_throw_away = throw_away(); // before what it has moved there goes by another name
     moved_away().call_ended(changes);
-    std::erase_if(changes.files, [&, is_throw_away = throw_away()](const FileChange& change) {
+    std::erase_if(changes.files, [&](const FileChange& change) {
         // Our own tools name what is to be kept, wherever it lies.
         const bool is_told =
             !kept.keeper->watches_programs() && !path_within_dir(change.path, agent_scratch_dir());

@@ -57,6 +57,11 @@ constexpr bool is_made_by_build(std::string_view path_in_project) {
 inline constexpr std::string_view browsers[] = {".mozilla", ".config/chromium", ".config/google-chrome",
                                                 "snap/chromium"};
 
+// What is deleted there is gone, and its room is free again.
+constexpr bool is_in_trash(std::string_view path) {
+    return path.contains("/.local/share/Trash/") || path.contains("/.Trash-");
+}
+
 // A folder in which programs keep what is their own: nobody notes what they do there.
 inline bool is_made_anew(const char* name) {
     return std::strcmp(name, ".git") == 0 || (name[0] == '.' && strcasestr(name, "cache")) ||

@@ -187,6 +187,7 @@ std::string FileGate::what_much_is_deleted() const {
     for (const ChangedPath& changed : paths_) {
         if (changed.how != How::deleted || is_made_by_tools(changed.path.native()) || is_own(changed.path))
             continue;
+        if (is_in_trash(changed.path.native())) return "for good what is in the trash";
         if (is_folder(changed.path))
             folders.push_back(changed.path);
         else if (!changed.is_named)

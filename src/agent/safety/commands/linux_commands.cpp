@@ -311,6 +311,7 @@ constexpr Rule risky[] = {
     {deletes_a_tree, "rm shred truncate unlink", "", "", "", deletes_what_is_kept},
     {deletes_a_tree, "mv", "", "", "", moves_away_what_is_kept},
     {deletes_a_tree, "rsync", "", "--del…", "-n --dry-run", mirrors_over_folder},
+    {deletes_a_tree, "rclone", "sync", "", "-n --dry-run"},
     {"force-pushing rewrites shared history", "git", "push", "-f --force --mirror +…"},
     {takes_back, "git", "rm", "-f --force", "--cached"},
     {takes_back, "git", "worktree", "remove & -f --force"},
@@ -320,6 +321,7 @@ constexpr Rule risky[] = {
     {takes_back, "git", "restore", "", "-S --staged", takes_uncommitted_work},
     {takes_back, "git", "restore", "-W --worktree", "", takes_uncommitted_work},
     {takes_back, "git", "stash", "drop clear"},
+    {takes_back, "git", "reflog", "expire delete"}, // a stash is in nothing else
     {takes_back, "git", "branch", "-D -f --force"},
     {takes_back, "git", "switch checkout", "-f --force --discard-changes"},
     {takes_back, "git", "checkout", "", "", takes_work_from_files},
