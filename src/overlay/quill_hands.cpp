@@ -108,7 +108,8 @@ Result<CopiedText> QuillHands::last_copy() const {
 bool QuillHands::has_selected(std::string_view line) const {
     const auto is_told = [&] {
         const auto told = field && !keys.copies_line ? field->has_selection(stop) : std::nullopt;
-        return told.value_or(with_line_feeds(clipboard.selected_in(window.id)) == line);
+        return told.value_or(copies_no_line_ ||
+                             with_line_feeds(clipboard.selected_in(window.id)) == line);
     };
     return comes_to_be(is_told, time_to_mark, between_looks, stop);
 }
@@ -117,6 +118,7 @@ bool QuillHands::has_selected(std::string_view line) const {
 // its end.
 Result<std::string> QuillHands::copy_selection() const {
     auto copied = TRY(copy());
+    copies_no_line_ |= copied.empty();
     const std::string line = with_line_feeds(copied);
     const bool is_one_line = line.find('\n') >= line.size() - 1 && !line.empty();
     const bool is_known = keys.is_editor || keys.is_document;

@@ -72,6 +72,7 @@ private:
     bool reads_keys() const;
 
     std::jthread waiting_;
+    mutable bool copies_no_line_ = false; // where nothing is selected, as has been seen
 };
 
 std::unexpected<Failure> clipboard_unavailable(const Failure& why);
