@@ -529,8 +529,10 @@ TEST_F(Office, AsksBeforeARowReplacesWhatStandsBesideItsFirstCell) {
     open("Calc");
     agent.fill("C2", "pays late");
     agent.use("click", "B2");
-    EXPECT_THAT(agent.call("type_text", {{"text", "4711\tcalled\n"}}),
-                HasSubstr(R"(C2, which holds \"pays late\")"));
+    const std::string row = "4711\tcalled\n";
+    EXPECT_THAT(agent.call("type_text", {{"text", row}}), HasSubstr(R"(C2, which holds \"pays late\")"));
+    ASSERT_TRUE(agent.clipboard->set_text(row));
+    EXPECT_THAT(agent.call("press_key", {{"keys", "ctrl+v"}}), HasSubstr(R"(C2, which holds \"pays late\")"));
 }
 
 TEST_F(Office, TakesALetterAndShowsItsDialogs) {

@@ -178,6 +178,12 @@ Result<std::string> cells_covered_by(const std::string& text, const DesktopWindo
     return are_rows ? elements.covered_by(text) : Result<std::string>();
 }
 
+std::unexpected<Failure> would_replace(const std::string& cells) {
+    return fail(fmt::format("nothing was typed, as this would replace {}", cells),
+                "- choose a cell from which on all that this covers is empty, or replace one cell after the "
+                "other with set_value");
+}
+
 Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext& context,
                               const ToolArguments& arguments) {
     std::string text = arguments.text("text");
@@ -209,10 +215,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const auto covered = cells_covered_by(text, window, elements);
     const bool replaces_nothing = covered && covered->empty();
     const bool is_asked_about = by_paste && trim(text).contains('\n'); // by Calc, how to paste it
-    if (covered && !replaces_nothing && !is_asked_about)
-        return fail(fmt::format("nothing was typed, as this would replace {}", *covered),
-                    "- choose a cell from which on all that this covers is empty, or replace one cell after "
-                    "the other with set_value");
+    if (covered && !replaces_nothing && !is_asked_about) return would_replace(*covered);
     const auto how =
         enter_text(desktop.keyboard, text, by_paste, addressee_in(focus, context), context.stop,
                    [&] { return replaces_nothing && confirm_rows(desktop, window, context.stop); });
@@ -301,6 +304,9 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
             now = TRY(desktop.allow_keys(context));
             now = TRY(keep_keyboard_for(combo));
         }
+        Elements elements = desktop.elements(context, now.window);
+        const auto covered = cells_covered_by(text_of_keys({combo}, desktop.clipboard), now.window, elements);
+        if (covered && !covered->empty()) return would_replace(*covered);
         return is_for_desktop(lower_case(combo)) ? Addressee() : addressee_in(now, context);
     }));
     run.last_use.keyed = system_clock().steady_now();
