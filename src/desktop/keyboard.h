@@ -32,6 +32,7 @@ public:
                                const Addressee& only_in = {}, std::optional<Pace> pace = std::nullopt);
     // For several keys in a row, as in Input.
     std::shared_ptr<void> put_input_method_aside() { return input_.put_input_method_aside(); }
+    std::shared_ptr<UsersKeys> hold_users_keys() { return input_.hold_users_keys(); }
 
     // "ctrl+shift+t". Fails with "unknown key: {}" before any key goes down.
     Result<> press_key_combo(std::string_view combo, const Addressee& only_in = {});

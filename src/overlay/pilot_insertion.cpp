@@ -84,6 +84,8 @@ PilotInsertion::copilot_insert(const std::string& text, const std::string& mode,
 
 Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const std::string& text,
                                                         bool by_keys, const std::stop_token& stop) {
+    // What he writes next comes behind the answer. One that is typed stops at his keys.
+    auto users_keys = by_keys ? nullptr : keyboard_.hold_users_keys();
     TRY(application_.restore_and_focus_window(target, stop));
     const DesktopWindow window = windows_.describe(target);
     const AppKind kind = app_kind_for_exe(window.program);
@@ -109,6 +111,7 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     } else {
         TRY(keyboard_.paste_or_type(fitting, stop));
     }
+    users_keys.reset();
     TRY(seen.comes_to_appear(stop));
     return Inserted{true};
 }

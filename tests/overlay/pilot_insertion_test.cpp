@@ -188,6 +188,27 @@ TEST_F(PilotInsertionAtWork, LetsTheUserPasteHisOwnRightAfter) {
     EXPECT_EQ(hands.clipboard->text(), "his");
 }
 
+TEST_F(PilotInsertionAtWork, PastesBeforeWhatTheUserWritesMeanwhile) {
+    struct WatchedScreen : Screen {
+        std::vector<Monitor> monitors() override { return screen->monitors(); }
+        Point pointer() override { return screen->pointer(); }
+        Result<ScreenPicture> picture_of(Rect area, OurWindows ours) override {
+            return screen->picture_of(area, ours);
+        }
+        Result<ScreenPicture> picture_of(WindowId window) override {
+            if (!std::exchange(has_pressed, true)) keys.press({XKB_KEY_a});
+            return screen->picture_of(window);
+        }
+        std::unique_ptr<Screen> screen = desktop_screen();
+        TestKeyboard keys{TestKeyboard::User::here};
+        bool has_pressed = false;
+    } watched;
+    const OrderForm form(folder);
+    PilotInsertion beside_him(application, *hands.windows, watched, hands.keyboard, *hands.activity);
+    ASSERT_TRUE(beside_him.copilot_insert("ours ", "paste", {}));
+    EXPECT_TRUE(form.comes_to_hold("notes=ours a")) << form.content();
+}
+
 TEST_F(PilotInsertionAtWork, GivesABusyPageItsTextAndNotTheUsersOwn) {
     ASSERT_TRUE(create_file(folder / "page.html", R"(<title>Loading</title>
         <textarea autofocus onfocus="document.title = 'Ready'" oninput="document.title = value"
