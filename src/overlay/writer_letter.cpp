@@ -81,8 +81,11 @@ Result<> put_caret(const PlaceInLetter& place, const QuillHands& hands) {
         const FieldText::Caret put{last.element, place.letter};
         const auto is_there = [&] {
             const auto now = hands.keyboard.text_in(hands.window, hands.stop);
-            return now && now->caret(hands.stop) == put &&
-                   place.before.ends_with(now->line_before_caret(hands.stop).value_or(""));
+            if (!now || now->caret(hands.stop) != put) return false;
+            const std::string line = now->line_before_caret(hands.stop).value_or("");
+            // The sign of a list is copied as another one.
+            const std::size_t sign = first_characters(line, 1).size();
+            return place.before.ends_with(std::string_view(line).substr(sign));
         };
         if (comes_to_be(is_there, 5 * between_looks, between_looks, hands.stop) &&
             hands.pause(between_looks) && is_there())
