@@ -108,8 +108,7 @@ Result<CopiedText> QuillHands::last_copy() const {
 bool QuillHands::has_selected(std::string_view line) const {
     const auto is_told = [&] {
         const auto told = field && !keys.copies_line ? field->has_selection(stop) : std::nullopt;
-        return told.value_or(copies_no_line_ ||
-                             with_line_feeds(clipboard.selected_in(window.id)) == line);
+        return told.value_or(copies_no_line_ || with_line_feeds(clipboard.selected_in(window.id)) == line);
     };
     return comes_to_be(is_told, time_to_mark, between_looks, stop);
 }

@@ -564,19 +564,18 @@ TEST_F(FilesOfTheUser, ComeBackFromAScriptThatLiesElsewhere) {
 
 TEST_F(FilesOfTheUser, AreNotDeletedByTheDozenWithoutAQuestion) {
     const auto asks = [&](const std::string& line) {
-        for (const char* name :
-             {"Invoices/1.pdf", "Invoices/2.pdf", "a.docx", "b.docx", "node_modules/a/b.js", "one.txt",
-              ".Trash-1000/files/old.txt"})
+        for (const char* name : {"Invoices/1.pdf", "Invoices/2.pdf", "a.docx", "b.docx",
+                                 "node_modules/a/b.js", "one.txt", ".Trash-1000/files/old.txt"})
             put(name, "text");
         fs::create_directories(folder / "Old/2025");
         const std::size_t before = questions().size();
         run(line);
         return questions().size() > before;
     };
-    for (const char* line : {"rm -rf Invoices", "rm -rf *", "cd Invoices && rm -rf *",
-                             "cd Invoices; rm -f ./*", "rm *.docx", "find . -type f -delete",
-                             "for f in *.docx; do rm \"$f\"; done", "find . -name '*.docx' | xargs rm",
-                             "rm .Trash-1000/files/old.txt"}) {
+    for (const char* line :
+         {"rm -rf Invoices", "rm -rf *", "cd Invoices && rm -rf *", "cd Invoices; rm -f ./*", "rm *.docx",
+          "find . -type f -delete", "for f in *.docx; do rm \"$f\"; done", "find . -name '*.docx' | xargs rm",
+          "rm .Trash-1000/files/old.txt"}) {
         EXPECT_TRUE(asks(line)) << line;
         mandate = std::make_shared<Mandate>(); // one that has heard no such no
     }
