@@ -24,19 +24,25 @@ std::string told_as(const ToolCall& call) {
     return call.name == "request_confirmation" && !question.empty() ? question : call.label();
 }
 
+// One file into another, as by `convert scan.png scan.pdf`.
+bool turns_into_another(const PlainCommand& command) {
+    return is_listed(command.program, "convert ffmpeg magick pandoc pdfunite rsync soffice") &&
+           command.operands().size() > 1;
+}
+
 // Something that it names, that somebody keeps, and that isn't so already: where there is no such file, there
 // is none to delete.
 bool would_change_something(const ToolCall& call) {
     using enum ChangedPath::How;
     if (call.tool->effect == Effect::desktop)
         return !is_listed(call.name, "open_app open_url focus_window"); // which only show something
-    const auto is_kept = [](const fs::path& path) { return !is_throw_away(path); };
+    const auto is_kept = [](const fs::path& path) { return !is_throw_away(path) && path != "/dev/null"; };
     if (runs_commands(call))
         for (const PlainCommand& command : line_of(call).runs().commands) {
             // A damaged archive doesn't tell what.
             const bool only_looks = command.program == "unzip" && command.has_switch("ltvZ", "");
-            if (unpacks(command) && !only_looks && std::ranges::any_of(destinations_of(command), is_kept))
-                return true;
+            if (!only_looks && std::ranges::any_of(destinations_of(command), is_kept)) return true;
+            if (packs(command) || turns_into_another(command)) return true;
             if (!is_listed(command.program, "chmod mkdir rmdir touch")) continue;
             for (const std::string& operand : command.operands())
                 if (const fs::path path = path_in(command.folder, operand);

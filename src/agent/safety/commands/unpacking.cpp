@@ -48,14 +48,25 @@ std::vector<std::string> names_in(const fs::path& archive, const std::string& pr
     return last.second;
 }
 
+constexpr std::string_view by_letter = "tar bsdtar jar";
+
+// "tar xzf", or "-xzf"
+bool has_letter(const PlainCommand& command, std::string_view letter, std::string_view long_name) {
+    const std::string first = command.arguments.empty() ? "" : command.arguments.front();
+    return command.has_switch(letter, long_name) || (!first.starts_with('-') && first.contains(letter));
+}
+
 } // namespace
 
+bool packs(const PlainCommand& command) {
+    if (is_listed(command.program, by_letter)) return has_letter(command, "c", "--create");
+    if (is_listed(command.program, seven_zips)) return command.has_argument("a");
+    return command.program == "zip" && command.operands().size() > 1;
+}
+
 bool unpacks(const PlainCommand& command) {
-    constexpr std::string_view by_letter = "tar bsdtar jar";
-    if (is_listed(command.program, by_letter) || is_listed(command.program, seven_zips)) {
-        const std::string first = command.arguments.empty() ? "" : command.arguments.front();
-        return command.has_switch("x", "--extract") || (!first.starts_with('-') && first.contains('x'));
-    }
+    if (is_listed(command.program, by_letter) || is_listed(command.program, seven_zips))
+        return has_letter(command, "x", "--extract");
     const bool is_module = command.has_argument("zipfile tarfile");
     return command.program == "unzip" || (is_module && command.has_switch("e", "--extract"));
 }

@@ -8,6 +8,7 @@
 namespace zizo {
 
 bool unpacks(const PlainCommand& command); // tar xf, unzip, jar xf, python3 -m zipfile -e
+bool packs(const PlainCommand& command);   // tar cf, zip, 7z a
 
 // Where a command puts what it downloads or unpacks: "-C FOLDER", "--output=FILE", else where it runs.
 std::vector<std::filesystem::path> destinations_of(const PlainCommand& command);
