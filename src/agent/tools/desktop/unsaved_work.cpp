@@ -171,7 +171,7 @@ Result<> AgentDesktop::check_answer(const ToolCallContext& context, WindowId id,
                           !context.stop.stop_requested() && own && own->opened &&
                           std::ranges::count(run.picture.windows, id, &SeenWindow::id) > 0;
     if (is_to_go && allow_keys(context) && windows.foreground() == id && keyboard.press_key_combo("esc"))
-        allowed.error().sentence += " The question was closed with Escape.";
+        allowed.error().sentence += " Escape was pressed to close the question.";
     return allowed;
 }
 
