@@ -44,13 +44,21 @@ void closes(int file) {
 int number_of(int file) { return file; }
 int number_of(FILE* file) { return file ? fileno(file) : -1; }
 
+enum class Opening { reads, writes, empties, makes };
+
 template<class Open>
-auto open_watched(int folder, const char* path, bool writes, bool must_be_new, const Open& open) {
-    const File file(folder, writes && !must_be_new ? path : nullptr, are_followed);
-    const bool is_noted = file.note(Deed::writes);
+auto open_watched(int folder, const char* path, Opening how, const Open& open) {
+    const bool may_change = how == Opening::writes || how == Opening::empties;
+    const File file(folder, may_change ? path : nullptr, are_followed);
+    const bool is_by_number = path && (std::strncmp(path, "/proc/", 6) == 0 || // of what is open already
+                                       std::strncmp(path, "/dev/", 5) == 0),
+               is_gone = how == Opening::empties && !is_by_number && file.steps_aside(),
+               is_noted = !is_gone && file.note(Deed::writes);
     const auto opened = open();
     const int number = number_of(opened);
-    const bool is_new = number >= 0 && (file.is_missing() || must_be_new) && File(number).note(Deed::makes);
+    if (is_gone && number < 0) file.comes_back();
+    const bool is_new = number >= 0 && (is_gone || file.is_missing() || how == Opening::makes) &&
+                        File(number).note(Deed::makes);
     is_opened(number, is_new ? Writing::into_new : is_noted ? Writing::into_old : Writing::none);
     return opened;
 }
@@ -69,8 +77,16 @@ bool leads_to_display(const sockaddr* address, socklen_t length) {
     return memmem(path, size, "/.X11-unix/", 11) || memmem(path, size, "/wayland-", 9);
 }
 
-bool writes(int flags) { return (flags & O_ACCMODE) != O_RDONLY && (flags & O_TMPFILE) != O_TMPFILE; }
-bool writes(const char* mode) { return mode && (mode[0] != 'r' || std::strchr(mode, '+')); }
+Opening opening(int flags) {
+    if ((flags & O_ACCMODE) == O_RDONLY || (flags & O_TMPFILE) == O_TMPFILE) return Opening::reads;
+    if ((flags & O_CREAT) && (flags & O_EXCL)) return Opening::makes;
+    return flags & O_TRUNC ? Opening::empties : Opening::writes;
+}
+Opening opening(const char* mode) {
+    if (!mode || (mode[0] == 'r' && !std::strchr(mode, '+'))) return Opening::reads;
+    if (std::strchr(mode, 'x')) return Opening::makes;
+    return mode[0] == 'w' ? Opening::empties : Opening::writes;
+}
 
 // As `touch` does: nobody else has written there. Whoever unpacks gives files the times that they had.
 int set_time_watched(int failed, const timespec* times, const auto&... file) {
@@ -171,8 +187,7 @@ int link(const char* file, const char* path) noexcept { return linkat(AT_FDCWD, 
 int openat(int folder, const char* path, int flags, ...) {
     MODE_BEHIND(flags)
     if (keeper::is_forbidden(folder, path)) return -1;
-    const bool must_be_new = writes(flags) && (flags & O_CREAT) && (flags & O_EXCL);
-    return open_watched(folder, path, writes(flags), must_be_new,
+    return open_watched(folder, path, opening(flags),
                         [&] { return NEXT(openat)(folder, path, flags, mode); });
 }
 int open(const char* path, int flags, ...) {
@@ -182,12 +197,11 @@ int open(const char* path, int flags, ...) {
 int creat(const char* path, mode_t mode) { return open(path, O_CREAT | O_WRONLY | O_TRUNC, mode); }
 FILE* fopen(const char* path, const char* mode) {
     if (keeper::is_forbidden(AT_FDCWD, path)) return nullptr;
-    return open_watched(AT_FDCWD, path, writes(mode), false, [&] { return NEXT(fopen)(path, mode); });
+    return open_watched(AT_FDCWD, path, opening(mode), [&] { return NEXT(fopen)(path, mode); });
 }
 FILE* freopen(const char* path, const char* mode, FILE* stream) {
     if (keeper::is_forbidden(AT_FDCWD, path)) return nullptr;
-    return open_watched(AT_FDCWD, path, writes(mode), false,
-                        [&] { return NEXT(freopen)(path, mode, stream); });
+    return open_watched(AT_FDCWD, path, opening(mode), [&] { return NEXT(freopen)(path, mode, stream); });
 }
 // What programs call that were compiled with checks.
 int __open_2(const char* path, int flags) { return open(path, flags); }

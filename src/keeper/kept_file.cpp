@@ -4,7 +4,9 @@
 
 #include <sys/statfs.h>
 #include <sys/uio.h>
+#include <sys/xattr.h>
 
+#include <csignal>
 #include <fnmatch.h>
 
 #pragma GCC visibility push(hidden)
@@ -44,6 +46,11 @@ const Move* last_move_of(const char* path) {
 }
 
 bool is_git() { return std::strcmp(program_invocation_short_name, "git") == 0; }
+
+bool is_browser() { // with its crash handler
+    const std::string_view name = program_invocation_short_name;
+    return name.starts_with("firefox") || name.starts_with("chrom");
+}
 
 // It finds its own way back. Not so where it is told to throw work away.
 bool is_git_with_a_way_back(char* const* words) {
@@ -96,7 +103,8 @@ bool belongs_to_programs(const char* path) {
     if (is_in_our_folder(path)) return true;
     if (std::strstr(path, "/.git/")) return is_git(); // whoever else writes there may destroy it
     const std::string_view folder(path, std::size_t(std::strrchr(path, '/') - path));
-    if (zizo::is_made_by_tools(folder) || zizo::holds_name(folder, zizo::browsers)) return !is_named(path);
+    if (zizo::is_made_by_tools(folder) || (is_browser() && zizo::holds_name(folder, zizo::browsers)))
+        return !is_named(path);
     for (const char* hidden = std::strstr(path, "/."); hidden; hidden = std::strstr(hidden + 1, "/."))
         if (const char* cache = strcasestr(hidden, "cache"); cache && std::strchr(cache, '/'))
             return !is_named(path);
@@ -112,9 +120,10 @@ bool takes_mark_away(const char* place) {
 }
 
 // Of the disk, on which what a link keeps goes on taking the room that it had.
-bool has_free_tenth() {
+bool has_free_tenth(std::int64_t besides = 0) {
     struct statfs disk{};
-    return statfs(keeper().folder, &disk) == 0 && disk.f_bavail >= disk.f_blocks / 10;
+    return statfs(keeper().folder, &disk) == 0 &&
+           (std::int64_t(disk.f_bavail) - std::int64_t(disk.f_blocks / 10)) * disk.f_bsize >= besides;
 }
 
 } // namespace
@@ -237,6 +246,9 @@ bool File::note(Deed::Kind kind, Deed::For whom) const {
 }
 
 void File::note(Deed::Kind kind, const File& origin) const {
+    if (kind == Deed::carries) // what gets that name later is another file
+        for (Move& move : moves)
+            if (std::strcmp(move.from, origin.path_) == 0) move.from[0] = 0;
     if (keeper().works_for == Deed::the_user || (!is_ours() && !origin.is_ours())) return;
     const SameError same;
     append(kind, keeper().works_for, origin.path_);
@@ -349,6 +361,46 @@ bool File::keep(Deed::Kind kind) const {
                          (can_be_copied && copy_to(place));
     if (is_kept && can_be_copied) left -= size();
     return is_kept;
+}
+
+bool File::steps_aside() const {
+    const SameError same;
+    if (keeper().works_for == Deed::the_user || !is_ours() || zizo::is_in_trash(path_) ||
+        size() <= keeper().room() || status_.stx_nlink != 1 ||
+        listxattr(path_, nullptr, 0) > 0 || // an access list, or other things that an empty one lacks
+        !has_free_tenth(std::int64_t(status_.stx_blocks) * 512))
+        return false;
+    // A lease: only its owner gets one, and only while nobody writes there, who would go on with the old one.
+    // Whoever opens it meanwhile has a signal sent here, which programs ignore.
+    const int old = access(path_, W_OK) == 0 ? open_ours(AT_FDCWD, path_, O_RDONLY) : -1;
+    const bool is_free = old >= 0 && syscall(SYS_fcntl, old, F_SETSIG, SIGURG) == 0 &&
+                         syscall(SYS_fcntl, old, F_SETLEASE, F_RDLCK) == 0;
+    if (is_free) syscall(SYS_fcntl, old, F_SETLEASE, F_UNLCK);
+    if (old >= 0) close_ours(old);
+    char empty[longest_path];
+    Place place;
+    name_place(place);
+    if (!is_free || std::snprintf(empty, sizeof empty, "%s.%d~", path_, getpid()) >= int(sizeof empty) ||
+        syscall(SYS_linkat, AT_FDCWD, path_, AT_FDCWD, place, 0) != 0)
+        return false;
+    const int anew = open_ours(AT_FDCWD, empty, O_WRONLY | O_CREAT | O_EXCL, 0600);
+    const bool is_replaced = anew >= 0 && syscall(SYS_fchown, anew, status_.stx_uid, status_.stx_gid) == 0 &&
+                             syscall(SYS_fchmod, anew, status_.stx_mode & 07777) == 0 &&
+                             append(Deed::removes, keeper().works_for, "") && // it may fail
+                             syscall(SYS_renameat2, AT_FDCWD, empty, AT_FDCWD, path_, 0) == 0;
+    if (anew >= 0) close_ours(anew);
+    if (!is_replaced) {
+        if (anew >= 0) unlink_ours(empty);
+        unlink_ours(place);
+    }
+    return is_replaced;
+}
+
+void File::comes_back() const {
+    const SameError same;
+    Place place;
+    name_place(place);
+    syscall(SYS_renameat2, AT_FDCWD, place, AT_FDCWD, path_, 0);
 }
 
 bool File::copy_to(const char* place) const {

@@ -87,6 +87,9 @@ public:
     // one more copy.
     bool note(Deed::Kind kind, Deed::For whom = keeper().works_for) const;
     void note(Deed::Kind kind, const File& origin) const; // from where it has its name
+    // Before it is emptied, where no copy has room: it is kept itself, and an empty one takes its place.
+    bool steps_aside() const;
+    void comes_back() const; // or it wasn't emptied
     static void note_end_of_writing(int descriptor, bool is_new);
     static void tell_of_last_file(); // which this thread has made
 

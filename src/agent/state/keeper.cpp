@@ -442,7 +442,7 @@ Result<> Keeper::keep(const ChangedPath& changed) {
         bytes_left -= present->stx_size;
     if (!kept && !is_sure) return {};
     note(folder_, Deed::writes, *present, path);
-    return kept;
+    return watches_programs() ? Result<>() : kept; // they may keep it yet
 }
 
 Environment Keeper::environment() const {
