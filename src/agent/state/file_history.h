@@ -69,6 +69,7 @@ public:
         std::string task, tool;
         std::shared_ptr<Keeper> keeper{};
         std::optional<std::string> warning{}; // for the model: this change cannot be undone, and why
+        bool has_ended = false;               // though what it has left running goes on
     };
     // Before a call that is going to be carried out: what it names, and whatever the programs change that it
     // starts.
@@ -134,12 +135,15 @@ private:
     static std::vector<Result<std::string>> undo_moves(std::span<const Found> moved, std::stop_token stop);
     Result<> disk_is_there(const Snap& moved, const AllFound& with) const;
     Result<fs::path> what_comes_back(const Found& found, const fs::path& old);
-    ToolOutcome undo_all(const AllFound& found, const MayChange& may_change, std::stop_token stop);
+    using Held = std::unique_lock<std::mutex>; // `lock_`, which others get while another disk takes its time
+    ToolOutcome undo_all(const AllFound& found, const MayChange& may_change, std::stop_token stop,
+                         Held& held);
     std::string changed_besides(const AllFound& undone) const; // by the same task
 
     static constexpr std::string_view taken_back = "taken-back"; // no task is called so
     const fs::path folder_;
     Clock& clock_;
+    std::mutex undoing_;           // before all others
     std::mutex lock_;              // of the lists on disk
     mutable std::mutex jobs_lock_; // before the other
     std::vector<Kept> jobs_;

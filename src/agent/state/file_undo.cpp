@@ -283,7 +283,8 @@ std::vector<Result<std::string>> FileHistory::undo_moves(std::span<const Found> 
     return undone;
 }
 
-ToolOutcome FileHistory::undo_all(const AllFound& found, const MayChange& may_change, std::stop_token stop) {
+ToolOutcome FileHistory::undo_all(const AllFound& found, const MayChange& may_change, std::stop_token stop,
+                                  Held& held) {
     std::vector<std::string> details, files;
     std::vector<Failure> failures;
     std::set<std::uint64_t> done;
@@ -300,8 +301,12 @@ ToolOutcome FileHistory::undo_all(const AllFound& found, const MayChange& may_ch
             failures.push_back(can_be_undone.error());
     }
     for (const auto& [stage, those] : stages) {
-        const auto moved =
-            stage == Stage::moves ? undo_moves(those, stop) : std::vector<Result<std::string>>();
+        std::vector<Result<std::string>> moved;
+        if (stage == Stage::moves) {
+            held.unlock();
+            moved = undo_moves(those, stop);
+            held.lock();
+        }
         for (std::size_t i = 0; i < those.size(); ++i) {
             const auto undone = stage == Stage::moves ? moved[i] : undo(those[i]);
             if (!undone) failures.push_back(undone.error());
@@ -345,8 +350,9 @@ std::string FileHistory::changed_besides(const AllFound& undone) const {
 ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, const ToolArguments& arguments,
                                            const MayChange& may_change, const WasInterrupted& was_interrupted,
                                            std::stop_token stop) {
+    const std::lock_guard one_by_one(undoing_);
     take_over_from(Jobs::all);
-    const std::lock_guard held(lock_);
+    Held held(lock_);
     if (arguments.flag("list")) return list_changes(tasks);
     if (!arguments.trimmed("path")) {
         if (std::ranges::any_of(tasks, [&](const auto& task) { return unlisted_.erase(folder_of(task)); }))
@@ -365,7 +371,7 @@ ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, c
                 return nothing;
             }
         }
-        ToolOutcome outcome = undo_all(found, may_change, stop);
+        ToolOutcome outcome = undo_all(found, may_change, stop, held);
         if (const std::string others = changed_besides(found); !others.empty() && !outcome.failed())
             outcome.data["note"] =
                 fmt::format("The same task has also changed {}, which is still so. undo_edit again takes "
@@ -378,7 +384,7 @@ ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, c
         return nothing_changed(
             "Nothing to undo: no snapshot exists for that file. (Only what the agent's tools and commands "
             "changed in the last 3 days is kept.)");
-    return undo_all({*found}, may_change, stop);
+    return undo_all({*found}, may_change, stop, held);
 }
 
 } // namespace zizo

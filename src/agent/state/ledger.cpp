@@ -44,7 +44,8 @@ RunLedger RunLedger::kept() const {
         kept.log.push_back(
             {steps, label_in_log(*under_way), true,
              "was under way when the run was interrupted: look what came of it before doing it again"});
-    kept.log.erase(kept.log.begin(), kept.log.end() - std::min(kept.log.size(), most_kept));
+    for (; kept.log.size() > most_kept; ++kept.dropped_entries)
+        kept.log.erase(kept.log.begin());
     return kept;
 }
 

@@ -66,7 +66,8 @@ struct RunLedger {
                       field("user_words", &RunLedger::user_words).or_default(),
                       field("undone", &RunLedger::only_undone).left_out(),
                       FOR_EACH(FIELD_OR_DEFAULT, RunLedger, refused, earlier_task),
-                      field("all_undone", &RunLedger::undone).or_default());
+                      field("all_undone", &RunLedger::undone).or_default(),
+                      field("dropped_entries", &RunLedger::dropped_entries).or_default());
     }
     // As it lies on the disk: with the newest 20 of the log, of which a call that had not finished is the
     // last one, and says so, and with the steps of the runs that this one resumed.

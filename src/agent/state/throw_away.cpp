@@ -8,7 +8,6 @@
 #include <map>
 #include <optional>
 #include <set>
-#include <string_view>
 
 namespace zizo {
 
@@ -32,15 +31,10 @@ std::function<bool(const fs::path&)> ThrowAway::test() const {
     Places users;
     for (const std::string& place : moved_there_.get())
         users.insert(percent_decode(place));
-    std::map<std::string, std::optional<fs::path>, std::less<>> folders; // where those lead that are such
+    std::map<std::string, std::optional<fs::path>> folders; // where those lead that are such
     return [users = std::move(users), folders = std::move(folders)](const fs::path& path) mutable {
-        const std::string_view folder = std::string_view(path.native()).substr(0, path.native().rfind('/'));
-        auto known = folders.find(folder);
-        if (known == folders.end())
-            known =
-                folders
-                    .emplace(folder, is_throw_away(folder) ? std::optional(real_path(folder)) : std::nullopt)
-                    .first;
+        const auto [known, is_new] = folders.try_emplace(path.native().substr(0, path.native().rfind('/')));
+        if (is_new && is_throw_away(known->first)) known->second = real_path(known->first);
         return known->second && (users.empty() || !is_about(users, *known->second / path.filename()));
     };
 }

@@ -282,8 +282,10 @@ Result<> FileGate::keep_copies() {
         });
     using enum Keeper::Watches;
     const bool starts_programs = is_command_ || call_.tool->effect == Effect::unknown;
-    const auto programs = !starts_programs ? nothing : goes_on(call_) ? what_goes_on_behind_it : a_call;
+    const bool may_go_on = goes_on(call_) || (is_command_ && line_of(call_).written().leaves_any);
+    const auto programs = !starts_programs ? nothing : may_go_on ? what_goes_on_behind_it : a_call;
     kept_ = services_.file_history.keep(task_, call_.name, named, programs);
+    kept_.has_ended = !goes_on(call_);
     if (kept_.warning && call_.name == "delete_file")
         return fail("Not deleted: " + *kept_.warning, notes::use_the_trash);
     return {};
@@ -371,8 +373,13 @@ void FileGate::learn_from(const FileChanges& changes) const {
         made.erase(to);
     for (const FileChange& change : changes.files)
         if (change.was_written_by_others) made.erase(change.place());
+    // `gzip letter` or `rsync --remove-source-files`: what it makes may hold what was the user's.
+    const bool has_taken_some = std::ranges::any_of(changes.files, [&](const FileChange& change) {
+        return !change.copy.empty() && !name_is_taken(change.place()) &&
+               !std::ranges::binary_search(made_before_, change.path);
+    });
     for (const std::string& path : made) {
-        if (made.size() <= KnownFiles::most) known.made(task_, path);
+        if (made.size() <= KnownFiles::most && !has_taken_some) known.made(task_, path);
         if (made.size() <= most_learned && !is_folder(path)) known.saw_all(reader_, path);
     }
     // A clone, and each branch that is checked out in it, is the task's own, too.
