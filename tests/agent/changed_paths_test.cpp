@@ -68,6 +68,8 @@ INSTANTIATE_TEST_SUITE_P(
     Commands, ChangedPaths,
     testing::Values(line("cat a.txt | head", ""), line("cat > a.txt <<'E'\nx\nE", "a.txt rewritten"),
                     line("echo x > a.txt", "a.txt rewritten"), line("echo x >> a.txt", "a.txt changed"),
+                    line("printf '%s\\n' New \"$(cat a.txt)\" > a.txt", "a.txt changed"),
+                    line("echo \"New: $(head -n 1 a.txt)\" > a.txt", "a.txt rewritten"),
                     line("tee a.txt <<< x", "a.txt rewritten"), line("date | tee -a a.txt", "a.txt changed"),
                     line("sort b.txt > a.txt", "a.txt changed, b.txt perhaps"),
                     line("sed -i s/a/b/ a.txt", "a.txt changed"),

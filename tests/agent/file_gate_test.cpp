@@ -7,6 +7,7 @@
 #include "agent/tools/files/files.h"
 #include "agent/tools/files/undo.h"
 #include "base/file_names.h"
+#include "base/folder_entries.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "base/zip_archive.h"
@@ -246,25 +247,25 @@ TEST_F(FilesOfTheUser, ComeBackWhateverTheyAreAndWhereverTheyLie) {
     const fs::path image = folder / "image";
     const auto mode = [&](const char* name) { return int(fs::status(folder / name).permissions()); };
     for (const char* line :
-         {"rm tool", "rm .notes/book", "printf x >> .notes/book", "rm chromium/user.js",
-          "sed -i s/a/b/ chromium/user.js", "echo b > chromium/user.js", "chmod 600 tool",
+         {"rm tool", "rm .notes/book", "printf x >> .notes/book", "rm .config/chromium/user.js",
+          "sed -i s/a/b/ .config/chromium/user.js", "echo b > .config/chromium/user.js", "chmod 600 tool",
           "chmod -R 777 .notes", "chmod 600 tool && printf x >> tool",
           "printf x | dd of=image conv=notrunc status=none", "printf '\\177ELF\\0new' > new; mv new tool",
-          "python3 -c 'for n in [\"chromium/us\" + \"er.js\"]: open(n, \"w\")'"}) {
+          "python3 -c 'for n in [\".config/chromium/us\" + \"er.js\"]: open(n, \"w\")'"}) {
         put("tool", tool);
         put(".notes/book", book);
-        put("chromium/user.js", "a");
+        put(".config/chromium/user.js", "a");
         fs::remove(image);
         put("image", "");
         fs::resize_file(image, 257 << 20);
         fs::permissions(folder / "tool", fs::perms(0755));
         fs::permissions(folder / ".notes", fs::perms(0700));
-        run("cat chromium/user.js");
+        run("cat .config/chromium/user.js");
         EXPECT_EQ(run(line).data.value("ok", false), true) << line;
         const ToolOutcome undone = undo();
         EXPECT_EQ(undone.data.value("undone", false), true) << line << undone.text;
         EXPECT_TRUE(content("tool") == tool && content(".notes/book") == book) << line;
-        EXPECT_EQ(content("chromium/user.js"), "a") << line;
+        EXPECT_EQ(content(".config/chromium/user.js"), "a") << line;
         EXPECT_EQ(mode("tool"), 0755) << line;
         EXPECT_EQ(mode(".notes"), 0700) << line;
         EXPECT_EQ(read_file(image, 1).value_or(""), std::string(1, 0)) << line;
@@ -287,11 +288,31 @@ TEST_F(FilesOfTheUser, AreNeverTakenForWhatALineHasLeftOfThem) {
     undo();
     EXPECT_EQ(fs::file_size(folder / "film"), 3ull << 30);
     put_film();
-    EXPECT_THAT(run("python3 -c 'open(\"fi\" + \"lm\", \"w\").close(); open(\"film\", \"a\").write(\"b\")'")
-                    .data.value("undo_warning", ""),
-                HasSubstr("no room to keep a copy"));
+    EXPECT_THAT(
+        run("python3 -c 'open(\"fi\" + \"lm\", \"r+\").truncate(0); open(\"film\", \"a\").write(\"b\")'")
+            .data.value("undo_warning", ""),
+        HasSubstr("no room to keep a copy"));
     EXPECT_EQ(undo().data.value("undone", false), false);
     EXPECT_EQ(content("film"), "b");
+}
+
+// As a converter does that is told to replace what it finds.
+TEST_F(FilesOfTheUser, ComeBackFromWhoeverEmptiesThemWithoutRoomForACopy) {
+    const std::string convert = "python3 -c 'open(\"fi\" + \"lm\", \"w\").write(\"short\")'";
+    put("film", "");
+    fs::resize_file(folder / "film", 3ull << 30); // takes no room itself
+    fs::permissions(folder / "film", fs::perms(0640));
+    EXPECT_FALSE(run(convert).data.contains("undo_warning"));
+    EXPECT_EQ(content("film"), "short");
+    EXPECT_EQ(fs::status(folder / "film").permissions(), fs::perms(0640));
+    EXPECT_EQ(entries_in(folder).size(), 1u);
+    undo();
+    EXPECT_EQ(fs::file_size(folder / "film"), 3ull << 30);
+
+    std::ofstream service(folder / "film", std::ios::app); // goes on writing where it did
+    EXPECT_TRUE(run(convert).data.contains("undo_warning"));
+    service << " and on" << std::flush;
+    EXPECT_EQ(content("film"), "short and on");
 }
 
 // As a script does that calls photos by their dates.
@@ -639,6 +660,8 @@ TEST_F(FilesOfTheUser, AreMeantWhereATaskDeletesThemBesideItsOwn) {
         {"his line, and the task goes on with that",
          [&] { (void)append_to_file(folder / "Trip/plan.txt", "b\n"), run("echo c >> Trip/plan.txt"); }},
         {"moved there by the task", [&] { run("mv speech.txt Trip/"); }},
+        {"packed by it, with nothing left of the old one",
+         [&] { run("gzip speech.txt && mv speech.txt.gz Trip/"); }},
         {"for the request before", is_next_task},
         {"moved there by the same line", [] {}, one_line},
         {"into a temporary folder", [] {}, "d=$(mktemp -d) && mv speech.txt \"$d\"; rm -rf \"$d\""},
@@ -892,6 +915,14 @@ TEST_F(FilesOfTheUser, ComeBackFromWhatRunsInTheBackground) {
     while (content("c.txt") == "(none)")
         std::this_thread::sleep_for(1ms);
     expect_all_back();
+
+    put("late.txt", "mine");
+    run("(until [ -e ended ]; do sleep 0.01; done; sed -i s/mine/its/ late.txt) > /dev/null 2>&1 &");
+    put("ended", "");
+    while (content("late.txt") == "mine")
+        std::this_thread::sleep_for(1ms);
+    undo();
+    EXPECT_EQ(content("late.txt"), "mine");
 
     put("typed.txt", "mine");
     const ToolOutcome shell = call("job_start", {{"command", "bash"}, {"cwd", folder.string()}});

@@ -529,6 +529,8 @@ TEST_F(AgentGuard, JudgesWhatIsTypedIntoATerminal) {
          {"cat secrets/key.env\n", "git  push", "rm -rf .", "rm .config/vedid-av/guard.json"})
         EXPECT_FALSE(guard.check_typed_command(context, text)) << text;
     EXPECT_TRUE(guard.check_typed_command(context, "ls project\n"));
+    refusal([&](const auto& typing) { return guard.check_typed_command(typing, "rm letter.odt\n"); });
+    EXPECT_EQ(questions().back().risk, "deleting what nobody keeps a copy of");
     EXPECT_FALSE(guard.check_typed_command(context, "ls\rreboot"));
 
     PretendedClipboard clipboard;

@@ -55,15 +55,21 @@ std::optional<std::string> as_pattern(std::string_view word) {
     return pattern;
 }
 
-// The line holds the text, and not only the program that makes it.
-bool holds_its_text(const PlainCommand& command) {
+// The line holds the text, and not only the program that makes it. `echo "New: $(cat FILE)"` keeps the old
+// one.
+bool holds_its_text(const PlainCommand& command, const std::string& file) {
     if (command.program == "cat" || command.program == "tee")
         return !command.input.empty() && (command.program == "tee" || command.operands().empty());
     const auto is_made = [](const std::string& argument) {
         return argument.starts_with("$(") && end_of_unknown(argument) == argument.size();
     };
+    const auto keeps_old_text = [&](const std::string& argument) {
+        const std::string plain = replace_all(argument, "\"", "");
+        return plain.contains("$(cat " + file + ")") || plain.contains("$(<" + file + ")");
+    };
+    const auto words = command.operands();
     return (command.program == "echo" || command.program == "printf") &&
-           !std::ranges::all_of(command.operands(), is_made);
+           !std::ranges::all_of(words, is_made) && std::ranges::none_of(words, keeps_old_text);
 }
 
 bool edits_its_files(const PlainCommand& command) {
@@ -146,7 +152,8 @@ private:
         }
         for (const std::string& file : command.writes) {
             const bool is_emptied = !is_in_script && std::ranges::count(command.empties, file) > 0;
-            add_word(command, file, is_emptied && holds_its_text(command) ? How::rewritten : How::changed);
+            add_word(command, file,
+                     is_emptied && holds_its_text(command, file) ? How::rewritten : How::changed);
         }
         if (is_listed(command.program, "rm unlink"))
             add_deletion(command, command.has_switch("rR", "--recursive"));
@@ -157,8 +164,9 @@ private:
         else if (command.program == "tee")
             for (const std::string& file : command.operands())
                 add_word(command, file,
-                         command.has_switch("a", "--append") || !holds_its_text(command) ? How::changed
-                                                                                         : How::rewritten);
+                         command.has_switch("a", "--append") || !holds_its_text(command, file)
+                             ? How::changed
+                             : How::rewritten);
         else if (command.program == "git" || discards_work(command))
             add_git(command);
         else if (is_listed(command.program, "dconf gsettings")) // a service writes it

@@ -368,10 +368,18 @@ GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const st
     const std::string before = terminals_.state_of(context.run_id).value_or(TypedLines::State{}).unfinished;
     const ToolCall call = typed_line(before + typed, TypedInto::elsewhere);
     // Enter alone runs what has been judged already.
+    // What is typed into a terminal passes no other gate for the files that it changes, and nobody knows in
+    // which folder it stands.
+    const auto objection = [&]() -> Result<std::string> {
+        const auto deletes = [](const PlainCommand& command) {
+            return is_listed(command.program, "rm unlink shred") && !command.operands().empty();
+        };
+        if (std::ranges::any_of(line_of(call).runs().commands, deletes))
+            return std::string("deleting what nobody keeps a copy of");
+        return reason_to_ask_about_places(call, paths_changed_by(call));
+    };
     if (!is_blank(typed))
-        TRY(check(settings_.load_guard_config(), context, all_typed("type_text", call, typed),
-                  // What is typed into a terminal passes no other gate for the files that it changes.
-                  {[&] { return reason_to_ask_about_places(call, paths_changed_by(call)); }}));
+        TRY(check(settings_.load_guard_config(), context, all_typed("type_text", call, typed), {objection}));
     terminals_.add(context.run_id, line_of(call), ends_the_line);
     return {};
 }
@@ -392,7 +400,7 @@ std::string text_of_keys(const std::vector<std::string>& combos, Clipboard& clip
         const char32_t character = character_of(key_named(name).value_or(Key()));
         if (character == U'\r')
             text += "\n";
-        else if (!is_alone && is_listed(name, pastes))
+        else if (!is_alone && !lower_case(combo).starts_with("alt+") && is_listed(name, pastes)) // a menu's
             text += clipboard.text().value_or("");
         else if (is_alone && !is_control(character))
             append_character(text, character);

@@ -14,15 +14,25 @@ namespace {
 
 using Names = std::string_view[];
 
-// psql -c 'DROP TABLE users'
+constexpr std::string_view hand_on_a_line = "ssh docker podman docker-compose kubectl";
+
+// psql -c 'DROP TABLE users', also through `docker exec`. Of SQLite's file there is a copy with all its rows.
 bool says_so_in_sql(const PlainCommand& command) {
-    constexpr std::string_view clients = "psql mysql mariadb sqlite3 mongosh redis-cli";
     static constexpr Names statements = {"drop database", "drop schema", "drop table", "truncate",
                                          "dropdatabase(", "flushall",    "flushdb"};
     const std::string said = lower_case(command.text() + "\n" + command.input);
+    const auto is_client = [](std::string_view word) {
+        return is_listed(word, "psql mysql mariadb sqlite3 mongosh redis-cli");
+    };
+    const bool asks_client =
+        is_client(command.program) ||
+        (is_listed(command.program, hand_on_a_line) && std::ranges::any_of(split_words(said), is_client));
+    const bool empties_table =
+        command.program != "sqlite3" && said.contains("delete from") && !said.contains("where ");
     return command.program == "dropdb" ||
-           (is_listed(command.program, clients) &&
-            std::ranges::any_of(statements, [&](std::string_view part) { return said.contains(part); }));
+           (asks_client && (empties_table || std::ranges::any_of(statements, [&](std::string_view part) {
+                                return said.contains(part);
+                            })));
 }
 
 // RAILS_ENV=test, --env=testing, --settings shop.settings.test
@@ -33,7 +43,6 @@ bool names_test_environment(const PlainCommand& command) {
 
 // What it is told to do, on one line: "npx prisma migrate reset".
 std::string task_of(const PlainCommand& command) {
-    constexpr std::string_view hand_on_a_line = "ssh docker podman docker-compose kubectl";
     constexpr std::size_t most_words = 40;
     std::string task = command.program;
     for (const std::string& word : command.operands() | std::views::take(most_words)) {
