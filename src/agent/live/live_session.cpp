@@ -178,8 +178,8 @@ private:
         // The model reads the results with the frame that shows them.
         MaybeEnd end = answers.settle ? show(video_.frame_after_settle(*answers.settle)) : std::nullopt;
         if (!end) end = send(responses);
-        // That conversation does not know what was done, and would have it done again.
-        if (end) run_.handle.reset();
+        // The conversation that it leads to does not know what was done, and would have it done again.
+        run_.handle.reset();
         return end;
     }
 

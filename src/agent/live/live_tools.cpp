@@ -58,6 +58,8 @@ public:
         const ToolCall wanted{call.name, check_tool_args(tool_record(call.name), call.args)};
         if (is_forbidden_ && does_more_than_look(wanted))
             return {{"error", notes::after_a_no}, {"skipped", true}};
+        if (has_user_spoken() && does_more_than_look(wanted))
+            return {{"error", notes::user_has_spoken}, {"skipped", true}};
         if (++run_.action_count > most_actions)
             return {{"error", "The live session's action limit was reached. Call task_done now: say what was "
                               "done and what is left."}};
@@ -76,7 +78,10 @@ private:
             .when_user_is_busy =
                 fail("The user is using the mouse or keyboard right now, so this action was NOT performed.",
                      "Wait a few seconds (wait tool) and try again.")
-                    .error()};
+                    .error(),
+            .look_beforehand = [&]() -> Result<> {
+                return has_user_spoken() ? fail(notes::user_has_spoken, FailureKind::answered) : Result<>();
+            }};
         emit_agent_progress(run_.services.events, call_begins(context_, call));
         ToolOutcome outcome = perform_call(run_.services, context_, tool, call, how);
         emit_agent_progress(run_.services.events, call_ended(context_, call, outcome));
@@ -91,6 +96,8 @@ private:
             run_.failed_call.clear();
         return std::move(outcome.data);
     }
+
+    bool has_user_spoken() const { return run_.services.runs.has_user_updates(run_.id); }
 
     void note_failure(const ToolCall& call, Json& result) {
         const std::string signature = call.name + ":" + write_json(call.args);

@@ -94,7 +94,7 @@ public:
         const Deadline deadline = std::chrono::steady_clock::now() + limit;
         TRY(send(request, deadline, stop));
         auto reply = read_reply(request, deadline, stop);
-        if (!reply && reply.error().kind == FailureKind::stopped) cancel(request);
+        if (!reply && reply.error().kind != FailureKind::other) cancel(request);
         return reply;
     }
 
@@ -117,7 +117,7 @@ private:
         return fail(fmt::format("write error: {}{}", written.error().sentence, last_words()));
     }
 
-    // A server that is still at it would go on with what the user has stopped.
+    // A server that is still at it would go on with what the user has stopped, or what is called anew.
     void cancel(const Json& request) {
         const Json cancelled = {{"jsonrpc", "2.0"},
                                 {"method", "notifications/cancelled"},

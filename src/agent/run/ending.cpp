@@ -191,6 +191,7 @@ void tell_end(Run& run, Ending ending, std::string message, std::optional<std::s
 }
 
 RunEnd stopped_without_report(Run& run, const std::string& reason) {
+    std::ranges::move(run.services.runs.take_last_updates(run.id), std::back_inserter(run.ledger.user_words));
     run.write_checkpoint("incomplete");
     tell_end(run, Ending::unfinished, "Stopped before finishing", reason);
     const std::string done = ledger_progress_summary(run.ledger, 12);

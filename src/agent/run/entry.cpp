@@ -78,6 +78,8 @@ RunEnd run_agent_task(const RunServices& services, AgentRunRequest request, std:
     if (resumed) {
         run.ledger = std::move(resumed->ledger);
         run.mandate = std::move(resumed->mandate);
+        const auto answers = run.mandate->answers();
+        run.needs_a_yes = !run.ledger.refused.empty() && !answers.empty() && !answers.back().allowed;
     } else {
         go_on_from_earlier_tasks(services, place, run.ledger, *run.mandate);
     }

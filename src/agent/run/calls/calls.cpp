@@ -164,6 +164,9 @@ private:
             run_.write_checkpoint("running");
         };
         const auto look_beforehand = [&]() -> Result<> {
+            // He may have written that while the call waited for his keyboard.
+            if (services_.runs.has_user_updates(run_.id))
+                return fail(notes::user_has_spoken, FailureKind::answered);
             before_ = services_.capture.capture_screen().value_or(Screenshot());
             document_before_ = own_document();
             const bool may_have_moved =

@@ -78,6 +78,7 @@ ToolOutcome perform_call(const RunServices& services, const ToolCallContext& who
     if (auto refused = files.refuse()) return std::move(*refused);
     if (!allowed) return tool_error(notes::changed_meanwhile, notes::send_again);
     if (const auto kept = files.keep_copies(); !kept) return tool_error(kept.error());
+    if (context.stop.stop_requested()) return stopped(); // of a film, a copy takes a while
 
     if (how.begin) how.begin();
     const LookAgain arrivals = watch_arrivals(context, call),
