@@ -171,11 +171,12 @@ Result<> spare_users_line(const AgentDesktop& desktop, const ToolCallContext& co
                         "same call again types behind his words.");
 }
 
+bool is_row(std::string_view text) { return trim(text).find_first_of("\t\n") != std::string_view::npos; }
+
 // What rows would replace in a spreadsheet. Empty: nothing.
-Result<std::string> cells_covered_by(const std::string& text, const DesktopWindow& window,
+Result<std::string> cells_covered_by(const std::string& text, bool are_rows, const DesktopWindow& window,
                                      Elements& elements) {
-    const bool are_rows = is_calc(window) && trim(text).find_first_of("\t\n") != std::string_view::npos;
-    return are_rows ? elements.covered_by(text) : Result<std::string>();
+    return are_rows && is_calc(window) ? elements.covered_by(text) : Result<std::string>();
 }
 
 std::unexpected<Failure> would_replace(const std::string& cells) {
@@ -202,6 +203,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
         return fail("no window is in front, so nothing was typed", "- focus_window the one that is meant");
     TRY(spare_users_selection(desktop, context, window));
     TRY(spare_users_line(desktop, context, window));
+    const LastUse before = context.desktop.last_use;
     desktop.window_of(context).note_use(window.id);
 
     const AppKind app = app_kind_for_exe(window.program);
@@ -212,7 +214,9 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const bool by_paste = is_pasted(lower_case(arguments.text("mode")), text, app);
     Elements elements = desktop.elements(context, window);
     TRY(elements.select_old_file_name(trim(text)));
-    const auto covered = cells_covered_by(text, window, elements);
+    const bool goes_on = before.went_on_to_next && before.window == window.id; // with the row, value by value
+    context.desktop.last_use.went_on_to_next = goes_on; // also when the same call comes again
+    const auto covered = cells_covered_by(text, goes_on || is_row(text), window, elements);
     const bool replaces_nothing = covered && covered->empty();
     const bool is_asked_about = by_paste && trim(text).contains('\n'); // by Calc, how to paste it
     if (covered && !replaces_nothing && !is_asked_about) return would_replace(*covered);
@@ -225,6 +229,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
                                 "cell from which on all that they cover is empty.",
                                 covered.value_or("cells that can't be read now")));
     if (!how) return fail("typing task failed: " + how.error().sentence);
+    context.desktop.last_use.went_on_to_next = is_ended;
     if (may_open_cell && desktop.keyboard.types_into_cell(window, context.stop))
         context.desktop.writes_in_cell = window.id;
     if (window.owner != 0 && text.ends_with('\n'))
@@ -293,6 +298,7 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     if (window != 0 && replaces_selection(first)) TRY(spare_users_selection(desktop, context, now.window));
     desktop.window_of(context).note_use(window, std::ranges::any_of(lower_combos, leaves_cell));
     run.last_use.may_open_cell = last == "f2";
+    run.last_use.went_on_to_next = is_enter(last) || last == "tab";
     run.last_use.went_through_desktop = std::ranges::any_of(lower_combos, is_for_desktop);
     using enum LastUse::Answered;
     if (now.window.owner != 0 && is_enter(last))
@@ -305,7 +311,8 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
             now = TRY(keep_keyboard_for(combo));
         }
         Elements elements = desktop.elements(context, now.window);
-        const auto covered = cells_covered_by(text_of_keys({combo}, desktop.clipboard), now.window, elements);
+        const std::string pasted = text_of_keys({combo}, desktop.clipboard);
+        const auto covered = cells_covered_by(pasted, is_row(pasted), now.window, elements);
         if (covered && !covered->empty()) return would_replace(*covered);
         return is_for_desktop(lower_case(combo)) ? Addressee() : addressee_in(now, context);
     }));
