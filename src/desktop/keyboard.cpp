@@ -134,10 +134,13 @@ Result<> Keyboard::paste_text(std::string_view text, std::stop_token stop,
     }
     pasted_->reads_before = clipboard_.times_read_by(window.id);
     if (window.traits().reads_clipboard_twice) ++pasted_->reads_due;
-    auto read = press_key_combo(keys.paste, only_in);
+    if (const auto pressed = press_key_combo(keys.paste, only_in); !pressed) {
+        give_back(*pasted_); // nobody will fetch it
+        return pressed;
+    }
     users_pastes_ = input_.hold_users_keys_from(keys_that_paste());
     users_keys.reset();
-    if (read) read = wait_until_read(*pasted_, stop);
+    auto read = wait_until_read(*pasted_, stop);
     if (read && has_arrived) read = has_arrived();
     pasted_->hangs = !read && read.error().kind == FailureKind::timed_out;
     give_back_later(*pasted_);

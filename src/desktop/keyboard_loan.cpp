@@ -194,6 +194,8 @@ bool KeyboardLoan::give_back() {
 
 // Before the one that he is in now. The run's own has come between the two, where his keys would find it.
 WindowId KeyboardLoan::used_before(const DesktopNow& now) {
+    std::ranges::stable_sort(users_order_, std::greater(),
+                             [&](WindowId id) { return now.history.user_pressed_in(id); });
     std::erase(users_order_, run_.users);
     users_order_.insert(users_order_.begin(), run_.users);
     const auto is_in_sight = [&](WindowId id) {

@@ -126,6 +126,21 @@ TEST_F(TypingIntoAForm, comes_before_what_the_user_types_while_his_keys_are_held
     }
 }
 
+TEST_F(TypingIntoAForm, goes_where_the_user_has_turned_to_while_his_keys_are_held) {
+    const auto windows = desktop_windows();
+    const OtherProgram letter{{.title = "Letter"}};
+    ASSERT_TRUE(eventually([&] { return windows->foreground() == letter.window(); }));
+    auto held = input->hold_users_keys();
+    TestKeyboard user;
+    user.down(XKB_KEY_Alt_L);
+    user.press({XKB_KEY_Tab});
+    user.up(XKB_KEY_Alt_L);
+    for (const char sign : std::string_view("to the form"))
+        user.press({xcb_keysym_t(sign)});
+    held.reset();
+    EXPECT_TRUE(form.comes_to_hold("notes=to the form")) << form.content();
+}
+
 TEST_F(TypingIntoAForm, brings_letters_that_the_keyboard_lacks_while_the_users_keys_are_held) {
     std::string text;
     for (const char* layout : {"de", "us"}) {

@@ -434,7 +434,8 @@ private:
     void ask_name_of_label(Element& element) {
         const auto take = [this, &element](const std::string& name) {
             AccessibleNode& node = element.node;
-            if ((node.name.empty() || !element.around.in_page) && name != node.name)
+            const bool names_it = !name.empty() && name != node.name;
+            if (names_it && (node.name.empty() || !element.around.in_page))
                 node.value = std::exchange(node.name, name);
             ask_value(element);
         };

@@ -239,17 +239,21 @@ std::vector<HeldKeys::Stroke>::iterator HeldKeys::end_of_turn() {
                : strokes_.begin();
 }
 
-// The window manager hears that Alt goes up only when it has taken the keyboard.
+// The window manager hears that Alt goes up only when it has taken the keyboard, and what he has typed behind
+// that is meant for the window to which it leads.
 void HeldKeys::begin_turn() {
     const auto end = end_of_turn();
     if (end == strokes_.begin()) return;
     let_go(ours_);
-    std::for_each(strokes_.begin(), end, [&](Stroke stroke) { send(stroke); });
-    strokes_.erase(strokes_.begin(), end);
-    xcb_ungrab_server(x_);
-    xcb_flush(x_);
-    system_clock().sleep(time_to_turn);
-    wait_until_let_go();
+    for (const std::ptrdiff_t count : {end - strokes_.begin(), std::ptrdiff_t(1)}) {
+        const auto sent = strokes_.begin() + count;
+        std::for_each(strokes_.begin(), sent, [&](Stroke stroke) { send(stroke); });
+        strokes_.erase(strokes_.begin(), sent);
+        xcb_ungrab_server(x_);
+        xcb_flush(x_);
+        system_clock().sleep(time_to_turn);
+        wait_until_let_go();
+    }
 }
 
 void HeldKeys::send_all() {

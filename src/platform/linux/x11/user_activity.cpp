@@ -37,9 +37,12 @@ public:
 
     std::shared_ptr<void> keep_history() override {
         if (!reach_other_windows()) return nullptr;
+        if (auto kept = present_keeper()) return kept;
+        // Without the lock, which whoever presses keys needs while the server hears nobody else.
+        auto keeper = std::make_shared<DesktopHistoryKeeper>();
         const std::lock_guard held(history_lock_);
-        auto keeper = keeper_.lock();
-        if (!keeper) keeper_ = keeper = std::make_shared<DesktopHistoryKeeper>();
+        if (auto other = keeper_.lock()) return other;
+        keeper_ = keeper;
         return keeper;
     }
 
