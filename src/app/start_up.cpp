@@ -81,7 +81,7 @@ std::map<std::string_view, std::function<void()>> shortcut_actions(Services& ser
         {"capture", analyze_screen},
         {"suggest", suggest},
         {"pilot", [&services, toggle_pilot] { services.workers.run(toggle_pilot); }},
-        {"quill", [&] { services.quill.quill_shortcut_pressed(); }},
+        {"quill", [&] { services.quill.quill_shortcut_pressed(services.users_desktop.write_for_user()); }},
     };
 }
 

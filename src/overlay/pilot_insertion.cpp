@@ -106,10 +106,11 @@ Result<PilotInsertion::Inserted> PilotInsertion::insert(WindowId target, const s
     // The line end behind a command would run it, which is for the user to do.
     if (keys.may_run_lines()) fitting = std::string(trim_end(fitting));
     const SeenText seen(screen_, windows_, target, keys, fitting, stop);
+    if (cancelled_) return Inserted{false};
     if (is_typed) {
         if (!TRY(type(target, fitting, keys, *caret, stop)).completed) return Inserted{false};
     } else {
-        TRY(keyboard_.paste_or_type(fitting, stop));
+        TRY(keyboard_.paste_or_type(fitting, stop, {target, true}));
     }
     users_keys.reset();
     TRY(seen.comes_to_appear(stop));
@@ -148,7 +149,7 @@ Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::stri
         system_clock().sleep(3ms + (character == U' ' ? some(25, 70) : some(12, 45)), stop);
         const std::u32string_view rest = std::u32string_view(characters).substr(at + 1);
         if (character == U'\n' && !rest.empty() && caret.comes_behind_indent()) {
-            TRY(keyboard_.paste_text(from_characters(rest), stop));
+            TRY(keyboard_.paste_text(from_characters(rest), stop, {}, {target, true}));
             break;
         }
     }

@@ -29,14 +29,15 @@ Quill::Quill(Desktop desktop, ApplicationWindow& application, Events& events, Wo
     : desktop_(desktop), application_(application), events_(events), workers_(workers),
       selection_(desktop.windows, desktop.input, desktop.keyboard, desktop.clipboard, desktop.activity) {}
 
-void Quill::quill_shortcut_pressed() {
+void Quill::quill_shortcut_pressed(std::shared_ptr<void> writing) {
     // Taking the text out of Quill itself would forget where it belongs.
     const WindowId front = desktop_.windows.foreground();
     if (front != 0 && front == desktop_.own_windows.state(quill).value_or(OwnWindow()).id) return;
     if (busy_.exchange(true)) return;
     application_.remember_foreground_window();
-    const bool started = workers_.run([this, window = desktop_.windows.describe(front)](
-                                          std::stop_token stop) { quill_capture_run(window, stop); });
+    const bool started =
+        workers_.run([this, writing = std::move(writing), window = desktop_.windows.describe(front)](
+                         std::stop_token stop) { quill_capture_run(window, stop); });
     if (!started) busy_ = false;
 }
 
@@ -168,7 +169,7 @@ Result<> Quill::give_back(WindowId window, const std::optional<Origin>& from, st
         const TextKeys keys = desktop_.keyboard.text_keys_of(application, stop);
         TRY(can_replace_where_keys_are(keys.meaning)); // now that the control has the keyboard
         const SeenText seen(desktop_.screen, desktop_.windows, window, keys, text, stop);
-        TRY(desktop_.keyboard.paste_text(text, stop));
+        TRY(desktop_.keyboard.paste_text(text, stop, {}, {window, true}));
         return seen.comes_to_appear(stop);
     }
     if (from->taken.text.contains("\r\n")) text = replace_all(with_line_feeds(std::move(text)), "\n", "\r\n");

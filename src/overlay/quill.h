@@ -7,6 +7,7 @@
 #include "platform/screen.h"
 
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -37,7 +38,8 @@ public:
     };
     Quill(Desktop desktop, ApplicationWindow& application, Events& events, Workers& workers);
 
-    void quill_shortcut_pressed(); // returns at once; does nothing while a text is on its way
+    // Returns at once; does nothing while a text is on its way. Keeps `writing` until it has that.
+    void quill_shortcut_pressed(std::shared_ptr<void> writing = nullptr);
     std::optional<QuillCapture> quill_pending();
     void quill_hide(); // the page keeps its text, and that still belongs where it was taken
     // Gives back what was taken last. With `own` the user has written it in the window, and it goes to the

@@ -99,9 +99,9 @@ Result<std::string> QuillHands::copy_all() const {
     return copy_from_begin(&QuillHands::copy); // only in an empty text nothing is selected then
 }
 
-Result<CopiedText> QuillHands::last_copy() const {
-    const auto copy = clipboard.content();
-    return copy ? Result<CopiedText>(described(*copy)) : clipboard_unavailable(copy.error());
+Result<ClipboardContent> QuillHands::last_copy() const {
+    auto copy = clipboard.content();
+    return copy ? std::move(copy) : clipboard_unavailable(copy.error());
 }
 
 // Browsers still tell what was marked when nothing is any more, but not to screen readers.

@@ -32,13 +32,13 @@ struct QuillHands : QuillDesktop {
                std::stop_token stop);
 
     Result<> pause(Milliseconds duration) const;
-    Result<> press(std::string_view combo) const { return keyboard.press_key_combo(combo); }
+    Result<> press(std::string_view combo) const { return keyboard.press_key_combo(combo, window.id); }
     Result<> extend_selection(std::string_view arrow, std::size_t steps) const; // at once
     void let_go() const;                                                        // of what is selected
     Milliseconds users_keys_have_waited() const { return users_keys ? users_keys->have_waited() : 0ms; }
 
     Result<std::string> copy() const; // empty when there is nothing to copy
-    Result<CopiedText> last_copy() const;
+    Result<ClipboardContent> last_copy() const;
     Result<std::string> copy_selection() const; // empty when nothing is selected
     // Both leave selected what they copy.
     Result<std::string> copy_up_to_caret() const;

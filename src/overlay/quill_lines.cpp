@@ -50,9 +50,9 @@ Result<> PageWork::goes_undisturbed() const {
 
 // The user's own one is there again after it.
 Result<CopiedText> PageWork::last_copy() const {
-    const auto copied = is_formatted ? hands.last_copy() : CopiedText();
+    const auto copied = is_formatted ? hands.last_copy() : ClipboardContent();
     (void)hands.clipboard.set_content(users_copy);
-    return copied;
+    return described(TRY(copied));
 }
 
 // Over what is selected. A key of the user's would replace that, so the text comes in any case.

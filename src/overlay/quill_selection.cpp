@@ -36,7 +36,7 @@ Result<UsersCaret> caret_by_copying(const QuillHands& hands) {
 
 Result<TakenText> with_what_it_holds(std::string text, bool whole_field, const QuillHands& hands) {
     const bool is_editor = hands.keys.is_editor;
-    const CopiedText copied = TRY(hands.last_copy());
+    const CopiedText copied = described(TRY(hands.last_copy()));
     if (copied.has_lost_paragraphs) return fail(std::string(one_paragraph_each));
     return TakenText{.text = std::move(text),
                      .whole_field = whole_field,
@@ -169,7 +169,7 @@ Result<> QuillSelection::replace(const DesktopWindow& window, const TakenText& t
         replace_in(hands, taken, is_letter ? to_paste_into_letter(text) : std::string(text));
     const bool has_keys = hands.users_keys_have_waited() > 0ms;
     const bool is_writing = !replaced && replaced.error().kind == FailureKind::stopped && !has_keys;
-    if (taken.whole_field && !is_writing)
+    if (taken.whole_field && !is_writing && hands.has_stayed_in_front())
         TRY(is_letter ? put_caret_back(taken, replaced ? std::optional(text) : std::nullopt, hands)
                       : taken.caret.put_back(hands, text));
     if (replaced || !has_keys || !hands.has_stayed_in_front()) return replaced;

@@ -19,11 +19,6 @@ namespace {
 
 constexpr Milliseconds between_looks = 30ms, slowest_program = 5s;
 
-Result<ClipboardContent> last_copy(const QuillHands& hands) {
-    auto copy = hands.clipboard.content();
-    return copy ? std::move(copy) : clipboard_unavailable(copy.error());
-}
-
 std::string form_of(const ClipboardContent& copy, const std::string& name) {
     const auto found = copy.other_forms.find(name);
     return found != copy.other_forms.end() ? found->second : "";
@@ -111,10 +106,11 @@ Result<TakenText> take_whole_letter(const QuillHands& hands) {
     if (told && told->is_beside_text(hands.stop)) return TakenText{.has_more = true};
     const std::int64_t letter = told ? told->caret(hands.stop).place : -1;
     const std::string before = with_line_feeds(TRY(hands.copy_up_to_caret()));
-    const std::ptrdiff_t paragraph = count_paragraph_ends(before, TRY(last_copy(hands)));
+    const auto up_to_caret = hands.last_copy();
     const auto text = hands.copy_all();
-    const auto copy = last_copy(hands);
+    const auto copy = hands.last_copy();
     if (text && !text->empty()) hands.let_go();
+    const std::ptrdiff_t paragraph = count_paragraph_ends(before, TRY(up_to_caret));
     TakenText taken{.text = text.value_or(""), .whole_field = true};
     taken.caret = {.text = with_line_feeds(taken.text), .place = count_characters(before)};
     if (letter >= 0)
@@ -138,7 +134,7 @@ Result<std::string> leave_out_last_line_ends(std::string selected, const QuillHa
         return hands.copy();
     };
     while (!is_blank(selected)) {
-        const ClipboardContent copy = TRY(last_copy(hands));
+        const ClipboardContent copy = TRY(hands.last_copy());
         if (!ends_with_line_end(copy)) break;
         std::string changed = TRY(copy_after(hands.extend_selection("left", 1)));
         if (count_characters(changed) >= count_characters(selected)) {

@@ -308,6 +308,10 @@ TEST_F(QuillInAPage, ReplacesTheTextWhereNothingIsSelectedAndThePageCopiesALineA
 
     ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+home"));
     ASSERT_TRUE(hands.keyboard.press_key_combo("shift+down"));
+    ASSERT_TRUE(eventually([&] {
+        const auto told = hands.keyboard.text_in(window, {});
+        return told && told->has_selection({}) == true;
+    }));
     const auto line = quill.take(window, {});
     ASSERT_TRUE(line) << line.error().sentence;
     EXPECT_EQ(line->text, "A sentence.\n") << "when it is selected";
