@@ -24,6 +24,9 @@ void Session::tell_of_user(bool has_signed_out) {
         const std::lock_guard held(lock_);
         change.has_left = !last_user_.empty() && last_user_ != now.user->id;
         last_user_ = now.user->id;
+    } else if (has_signed_out) {
+        const std::lock_guard held(lock_);
+        last_user_.clear(); // he has left already when the next one comes
     }
     tell_(change);
 }

@@ -142,6 +142,14 @@ Result<ChatReply> HistoryWriter::ask_backend(const OpenConversation::Turn& turn,
     for (HistoryMessage& message : not_filed_yet(turn.user, turn.conversation))
         request.messages.push_back({std::move(message.role), shorten_middle(message.content, most)});
     ChatResponse answer = TRY(backend_chat(turn.user, request, std::move(stop)));
+    const bool is_deleted = id && [&] {
+        const std::lock_guard held(lock_);
+        return deleted_.contains(id_of(*id));
+    }();
+    if (is_deleted && answer.conversation_id) { // into which the backend has just filed it anew
+        (void)backend_delete_conversation(turn.user, *answer.conversation_id, {});
+        return ChatReply{std::move(answer.text).value_or("")};
+    }
     if (id && answer.conversation_id && id != answer.conversation_id)
         moves(std::unique_lock(lock_), *id, *answer.conversation_id);
     return ChatReply{std::move(answer.text).value_or(""), std::move(answer.conversation_id)};

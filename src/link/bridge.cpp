@@ -173,6 +173,22 @@ void Bridge::reveal_path(ConnectionId from, const Json& frame) {
 
 // ---- For the user and the agent
 
+void Bridge::user_changes(const std::string& user) {
+    const std::lock_guard held(pairing_);
+    if (std::exchange(user_, user) == user) return;
+    unlink_all("account");
+    if (!user.empty()) connections.hang_up_strangers();
+    bridge_emit_status();
+}
+
+void Bridge::unlink_all(std::string_view via) {
+    for (const ConnectionId id : connections.linked_via(via)) {
+        connections.unlink(id);
+        delegations.give_up_tasks_of(id);
+        handoffs.give_up_tasks_of(id);
+    }
+}
+
 LinkInfo Bridge::link_info() {
     const LinkConfig config = settings.link_config_load();
     const BridgeSnapshot now = connections.bridge_snapshot();
@@ -191,11 +207,7 @@ LinkInfo Bridge::link_set_accept_tasks(bool accept) {
 
 LinkInfo Bridge::link_new_pair_code() {
     const std::lock_guard held(pairing_);
-    for (const ConnectionId id : connections.linked_via("code")) {
-        connections.unlink(id);
-        delegations.give_up_tasks_of(id);
-        handoffs.give_up_tasks_of(id);
-    }
+    unlink_all("code");
     settings.change([](LinkConfig& config) { config.pair_code = new_pair_code(); });
     return link_info();
 }

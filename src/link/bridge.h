@@ -41,7 +41,8 @@ public:
 
     LinkInfo link_info();
     LinkInfo link_set_accept_tasks(bool accept);
-    LinkInfo link_new_pair_code(); // whoever came in with the old one is a stranger from now on
+    LinkInfo link_new_pair_code();              // whoever came in with the old one is a stranger from now on
+    void user_changes(const std::string& user); // "": nobody. His account lets in his browsers alone
     void link_cancel_task(const std::string& id);
     BrowserLinkStatus status() const;
 
@@ -64,8 +65,10 @@ private:
     void open_copilot(ConnectionId from, const Json& frame);
     void reveal_path(ConnectionId from, const Json& frame);
     void bridge_emit_status();
+    void unlink_all(std::string_view via);
 
     std::mutex pairing_;  // from the look at a code to the link: no new code comes in between
+    std::string user_;    // whose account lets browsers in
     std::mutex emitting_; // the newest status is told last
 };
 

@@ -78,6 +78,12 @@ void BridgeState::unlink(ConnectionId id) {
     lose(id);
 }
 
+void BridgeState::hang_up_strangers() {
+    const std::lock_guard held(lock_);
+    for (auto& [id, connection] : conns_)
+        if (!connection.paired_via) connection.line.hang_up.request_stop();
+}
+
 void BridgeState::make_current(ConnectionId id) {
     const std::lock_guard held(lock_);
     if (is_linked(id)) current_ = id;

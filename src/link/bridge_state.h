@@ -57,6 +57,7 @@ public:
     void trust(ConnectionId id);                      // with large frames; to link it does so too
     bool link(ConnectionId id, std::string_view via); // "code" or "account"; false: it has left
     void unlink(ConnectionId id);
+    void hang_up_strangers(); // a browser comes back, and proves anew whose it is
     void make_current(ConnectionId id);
 
     bool bridge_conn_linked(ConnectionId id) const;

@@ -139,6 +139,10 @@ TEST_F(ASession, TellsWhetherTheUserIsStillTheSame) {
     session.sign_out({});
     comes("ben");
     EXPECT_THAT(told, ElementsAre("nobody", "nobody!", "ben"));
+    told.clear();
+    session.sign_out({});
+    comes("ana");
+    EXPECT_THAT(told, ElementsAre("nobody", "nobody!", "ana")) << "what she has written before is hers";
 }
 
 TEST_F(ASession, SendsAsItsUserOrNotAtAll) {

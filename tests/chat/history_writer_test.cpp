@@ -255,6 +255,12 @@ TEST_F(AnAnswer, IsFiledNowhereOnceItsChatIsDeletedHere) {
     ASSERT_TRUE(history.delete_conversation(backend.user(), chat, {}));
     open.forget(chat);
     history.reply_with(open, still_runs, {.task = "Print"});
+    backend.on("POST /api/chat", R"({"success":true,"text":"Yes","conversationId":"c2"})"); // a new one
+    backend.on("DELETE /api/history/conversations/c2", "{}");
+    const auto answer = history.ask_backend(still_runs, {.user_text = "Is it done?"}, {});
+    ASSERT_TRUE(answer) << answer.error().sentence;
+    EXPECT_EQ(answer->conversation_id, std::nullopt);
+    EXPECT_EQ(backend.last_request().path, "/api/history/conversations/c2");
     history.reply_with(open, open.begin_turn(backend.user()), {.task = "Copy"});
     EXPECT_TRUE(eventually([&] { return kept() == "[]"; }));
     workers.finish(10s);

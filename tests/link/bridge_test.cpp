@@ -128,6 +128,20 @@ TEST_F(BrowserBridge, LinksByTheProofOfTheSameAccount) {
     EXPECT_EQ(reason_when_backend_says(R"({"ok":true})", 200), "desktop_signed_out");
 }
 
+TEST_F(BrowserBridge, KeepsNoBrowserOfTheLastUsersAccount) {
+    backend.on("POST /api/auth/link/verify", R"({"ok":true})");
+    bridge.user_changes("ann");
+    PretendedExtension paired(*this), hers(*this, false);
+    hers.ask("hello");
+    EXPECT_EQ(hers.ask("link_proof", {{"proof", "p"}, {"exp", 1}})["ok"], true);
+    bridge.user_changes("ann");
+    EXPECT_EQ(bridge.connections.bridge_snapshot().linked_browsers, 2u);
+    bridge.user_changes("");
+    EXPECT_EQ(bridge.connections.bridge_snapshot().linked_browsers, 1u);
+    bridge.user_changes("ben");
+    EXPECT_TRUE(eventually([&] { return bridge.link_info().browsers == 1; })) << "to prove anew whose it is";
+}
+
 TEST_F(BrowserBridge, JudgesOneProofOfAStrangerAtATimeAndTakesNoLargeFrameOfHis) {
     PretendedExtension stranger(*this, false);
     std::atomic<int> asked = 0;
