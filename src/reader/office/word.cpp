@@ -162,6 +162,8 @@ private:
             {"w:br", {&Walker::add_line_break, nullptr, true}},
             {"w:cr", {&Walker::add_line_break, nullptr, true}},
             {"w:tab", {&Walker::add_tab, nullptr, true}},
+            {"w:ptab", {&Walker::add_tab, nullptr, true}},
+            {"w:noBreakHyphen", {&Walker::add_hyphen, nullptr, true}},
             {"w:pPr", {&Walker::begin_properties, &Walker::end_properties}},
             {"w:pStyle", {&Walker::set_style, nullptr, true}},
             {"w:jc", {&Walker::set_alignment, nullptr, true}},
@@ -234,6 +236,12 @@ private:
         if (!run_) return;
         run_->html += "&emsp;";
         run_->text += '\t';
+    }
+
+    void add_hyphen(const XmlEvent&) {
+        if (!run_) return;
+        run_->html += '-';
+        run_->text += '-';
     }
 
     // Paragraphs

@@ -28,7 +28,7 @@ Result<> write_file_bytes(const fs::path& path, std::string_view bytes) {
     const fs::path folder = fs::weakly_canonical(path, error).parent_path();
     if (error) return fail(system_error_text(error.value()));
     if (!folder.empty() && !is_there(folder)) return fail(system_error_text(ENOENT));
-    return replace_file(path, bytes);
+    return write_into_file(path, bytes);
 }
 
 Result<> write_text(const fs::path& path, std::string_view text) {

@@ -373,6 +373,7 @@ def write(file, contents):
             after.writestr(part, contents[part.filename])
 
 
+saved = os.stat(path).st_mtime_ns
 contents = read(path)
 if any(part.startswith("xl/") for part in contents):
     places = change_cells(Excel(contents), contents)
@@ -385,5 +386,8 @@ if not places:
     sys.exit("0 changed: the words are not there as they are written here")
 write(path + ".new", contents)
 shutil.copymode(path, path + ".new")
+if os.stat(path).st_mtime_ns != saved:
+    os.remove(path + ".new")
+    sys.exit("0 changed: the file was saved meanwhile. Run this again.")
 os.replace(path + ".new", path)
 print(places, "changed")
