@@ -6,20 +6,21 @@ export class Changes<Kept extends object> {
     private readonly waiting;
 
     constructor(name: string) {
-        this.waiting = remembered<{ user: string; edit: Partial<Kept> } | null>(name, null);
+        this.waiting = remembered<Record<string, Partial<Kept>>>(name, {});
     }
 
     of(user: string): Partial<Kept> | undefined {
-        const waiting = this.waiting.get();
-        return waiting?.user === user ? waiting.edit : undefined;
+        return this.waiting.get()[user];
     }
 
     // Returns what to call when it was taken. A later change holds the earlier ones too.
     add(user: string, edit: Partial<Kept>): () => void {
-        const changed = { user, edit: { ...this.of(user), ...edit } };
-        this.waiting.set(changed);
+        const changed = { ...this.of(user), ...edit };
+        this.waiting.set({ ...this.waiting.get(), [user]: changed });
         return () => {
-            if (this.waiting.get() === changed) this.waiting.set(null);
+            if (this.of(user) !== changed) return;
+            const { [user]: _taken, ...others } = this.waiting.get();
+            this.waiting.set(others);
         };
     }
 }

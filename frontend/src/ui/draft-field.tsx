@@ -6,12 +6,12 @@ import { type Labelled, useLabel } from "./label";
 
 interface DraftFieldProps extends Omit<ComponentProps<typeof Field>, "value" | "onChange"> {
     value: string;
-    onFinish: (text: string) => void;
+    onFinish: (text: string) => unknown; // or a promise that fails when it wasn't taken
 }
 
 // Text that must not hold half typed. It is finished once, be it by the user, by another view in its place, or by the end
 // of the program.
-function useDraft(value: string, onFinish: (text: string) => void) {
+function useDraft(value: string, onFinish: (text: string) => unknown) {
     const [text, setText] = useState(value);
     const typed = useRef<string | null>(null); // since it was finished last
     useEffect(() => {
@@ -23,7 +23,8 @@ function useDraft(value: string, onFinish: (text: string) => void) {
         const finished = typed.current;
         typed.current = null;
         if (finished === null || finished === value) return;
-        onFinish(finished);
+        const taken = Promise.resolve(onFinish(finished));
+        void taken.catch(() => typed.current ?? type(finished));
         if (value === "") setText(""); // ready for the next one
     };
     useEffect(() => () => finish.current(), []);
@@ -55,9 +56,9 @@ interface DraftTextProps extends Labelled {
     onFinish: (text: string) => void;
 }
 
-// The same for several lines: Enter begins a new one.
+// The same for several lines, of which half may hold: Enter begins a new one.
 export function DraftText({ value, placeholder, label, onFinish }: DraftTextProps) {
-    const { text, type, leave } = useDraft(value, onFinish);
+    const { text, type, finish } = useDraft(value, onFinish);
     return (
         <textarea
             className="field"
@@ -66,7 +67,7 @@ export function DraftText({ value, placeholder, label, onFinish }: DraftTextProp
             placeholder={placeholder}
             value={text}
             onChange={(event) => type(event.currentTarget.value)}
-            onBlur={leave}
+            onBlur={finish}
             {...useLabel(label)}
         />
     );

@@ -17,17 +17,18 @@ interface TextListProps {
     label: string; // of one line: "Rule"
     placeholder: string; // where a new one is written
     values: readonly string[];
+    ids?: readonly string[]; // of the lines, where others may come before them
     // Null: it goes away. A new one has the index behind the last.
-    onChange: (index: number, text: string | null) => void;
+    onChange: (index: number, text: string | null) => unknown; // as DraftField's `onFinish`
 }
 
 // One text a line; the last line takes a new one.
-export function TextList({ label, placeholder, values, onChange }: TextListProps) {
+export function TextList({ label, placeholder, values, ids, onChange }: TextListProps) {
     const finish = (index: number, text: string) => onChange(index, text.trim() ? text : null);
     return (
         <div className="text-list">
             {values.map((value, index) => (
-                <div key={index}>
+                <div key={ids?.[index] ?? index}>
                     <DraftField label={label} value={value} onFinish={(text) => finish(index, text)} />
                     <Remove onClick={() => onChange(index, null)} />
                 </div>

@@ -6,7 +6,7 @@ import type { HistoryConversation } from "../../native/records";
 import { invoke, sentence } from "../../native/shell";
 import { Item } from "../../ui/list";
 import { cut } from "./summaries";
-import { continueChat, conversation } from "./thread";
+import { continueChat, conversation, giveUpChat } from "./thread";
 
 function timeAgo(stamp: string): string {
     const then = new Date(stamp);
@@ -23,6 +23,7 @@ export function RecentChats({ onOpened }: { onOpened: () => void }) {
     const [chats, setChats] = useState<HistoryConversation[]>();
     const [failure, setFailure] = useState<string>();
     const fail = (failure: unknown) => setFailure(friendlyError(sentence(failure)));
+    useEffect(() => giveUpChat, []);
     useEffect(() => void invoke("get_conversations", { limit: 25 }).then(setChats, fail), []);
     const remark = failure ?? (!chats ? "Loading…" : chats.length === 0 && "No saved chats yet.");
     return (
@@ -38,7 +39,7 @@ export function RecentChats({ onOpened }: { onOpened: () => void }) {
                     key={id}
                     end={timeAgo(updated_at ?? "")}
                     current={id === conversation.get()}
-                    onClick={() => void continueChat(id).then(onOpened, fail)}
+                    onClick={() => void continueChat(id).then((isOpened) => isOpened && onOpened(), fail)}
                 >
                     {cut(conversationTitle(title), 46, "…")}
                 </Item>

@@ -69,10 +69,15 @@ export function beginAnew() {
     void invoke("new_conversation");
 }
 
-export async function continueChat(id: string) {
+let awaited = ""; // the chat that he has chosen last, and waits for
+export const giveUpChat = () => void (awaited = "");
+
+// False: he has not waited for it.
+export async function continueChat(id: string): Promise<boolean> {
     const user = presentUser();
+    awaited = id;
     const messages = await invoke("get_conversation_messages", { id, limit: 40 });
-    if (busy.get() || user !== presentUser()) return; // the user has not waited for it
+    if (busy.get() || awaited !== id || user !== presentUser()) return false;
     const saved: Turn[] = [];
     for (const { id, role, content } of messages) {
         const turn = { id, request: "", mentions: [], from: "", saved: true };
@@ -85,6 +90,7 @@ export async function continueChat(id: string) {
     turns.set(saved);
     conversation.set(id);
     await invoke("set_conversation_id", { id });
+    return true;
 }
 
 const typeAgain = (text: string) => draft.set([text, draft.get()].filter(Boolean).join("\n"));

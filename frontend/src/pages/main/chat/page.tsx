@@ -127,6 +127,11 @@ export function ChatPage({ tab }: { tab: Tab }) {
         if (conversation.loading.get() !== null) void conversation.load();
     }, [shown, signedIn, conversation]);
 
+    // The Lens may have gone on with it.
+    useEvent("open-conversation", (id) => {
+        if (id === tab.subject) void conversation.load();
+    });
+
     useEvent("files-dropped", (paths) => {
         if (shown) for (const path of paths) void conversation.attach(attachPath(path));
     });

@@ -9,7 +9,7 @@ import type { Conversation } from "../chat/conversation";
 import { ModelChoice } from "../own-model/model-choice";
 import { ProjectChoice } from "../projects/choice";
 import { changeTab, type Tab } from "../tabs";
-import { giveTask } from "./tasks";
+import { giveTask, isWorking } from "./tasks";
 
 const modes: { value: Mode; name: string }[] = [
     { value: "chat", name: "Chat" },
@@ -48,7 +48,11 @@ export function TaskComposer({
         draft.set("");
         attachments.set(pictures);
         if (!messageWith(files, typed)) return;
-        void Promise.all(files.map(asItIsNow)).then((now) => steer(run, messageWith(now, typed)));
+        void Promise.all(files.map(asItIsNow)).then((now) => {
+            if (isWorking(tab.id)) return steer(run, messageWith(now, typed));
+            draft.set([typed, draft.get()].filter(Boolean).join("\n\n")); // it has ended meanwhile
+            attachments.set([...new Set([...files, ...attachments.get()])]);
+        });
     };
     const send = () => {
         if (run) tellRun(run);

@@ -183,10 +183,11 @@ export function useAccount(): readonly SettingRow[] {
                     label="Note"
                     placeholder="New note, such as: my sister is called Ines"
                     values={memories.map(({ text }) => text)}
+                    ids={memories.map(({ id }) => id)}
                     onChange={(index, text) => {
                         const memory = memories[index];
-                        if (memory) changeMemory(memory, text);
-                        else if (text !== null) addMemory(text);
+                        if (memory) return changeMemory(memory, text);
+                        if (text !== null) return addMemory(text);
                     }}
                 />
             ),

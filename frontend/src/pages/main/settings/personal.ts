@@ -70,16 +70,16 @@ function change(shown: Partial<Personal>, save: (ask: Ask) => Promise<unknown>) 
     const ask = asNow();
     const user = presentUser();
     personal.set({ ...personal.get()!, ...shown });
-    saving = saving
-        .then(() => save(ask))
-        .then(
-            () => {},
-            (failure) => {
-                if (user !== presentUser()) return;
-                tellFailure(failure);
-                return load(ask).catch(tellFailure);
-            },
-        );
+    const saved = saving.then(() => save(ask));
+    saving = saved.then(
+        () => {},
+        (failure) => {
+            if (user !== presentUser()) return;
+            tellFailure(failure);
+            return load(ask).catch(tellFailure);
+        },
+    );
+    return saved;
 }
 
 export function changeProfile(edit: Profile) {
@@ -93,9 +93,9 @@ export function setRemembers(remembers: boolean) {
 }
 
 export function addMemory(text: string) {
-    change({}, async (ask) => {
+    return change({}, async (ask) => {
         await ask("POST", "/api/memory", { text });
-        await load(ask);
+        await load(ask).catch(tellFailure);
     });
 }
 
@@ -104,7 +104,7 @@ export function changeMemory({ id }: Memory, text: string | null) {
     const memories = personal
         .get()!
         .memories.flatMap((memory) => (memory.id !== id ? [memory] : text === null ? [] : [{ id, text }]));
-    change({ memories }, (ask) => (text === null ? ask("DELETE", path) : ask("PUT", path, { text })));
+    return change({ memories }, (ask) => (text === null ? ask("DELETE", path) : ask("PUT", path, { text })));
 }
 
 export function forgetAll() {

@@ -43,7 +43,13 @@ export function useWriting(): readonly SettingRow[] {
             alsoCalled: "spelling, vocabulary",
             why: "Words that count as correct.",
             below: (
-                <TextList label="Word" placeholder="Add a word" values={dictionary} onChange={changeWord} />
+                <TextList
+                    label="Word"
+                    placeholder="Add a word"
+                    values={dictionary}
+                    ids={dictionary}
+                    onChange={changeWord}
+                />
             ),
         },
         {
