@@ -315,6 +315,12 @@ void FileGate::call_ended(ToolOutcome& outcome) {
         changes = services_.file_history.call_ended(std::move(kept_), context_.stop);
         learn_from(changes);
     }
+    if (call_.name == "undo_edit" && !outcome.failed()) { // which no copy is kept of
+        Json undone = list_member(outcome.data, "paths");
+        undone.push_back(text_member(outcome.data, "path").value_or(""));
+        for (const Json& file : undone)
+            changes.files.push_back({.path = file.get<std::string>(), .copy = file.get<std::string>()});
+    }
     if (const auto note = note_of_unsaved_changes(call_, changes, services_.known_files))
         outcome.data["unsaved_changes"] = *note;
     if (outcome.failed()) return;

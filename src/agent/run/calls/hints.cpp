@@ -46,7 +46,8 @@ constexpr Hint hints_for_commands[] = {
     // As most desktops are set up. For a document nothing has to be installed.
     {"pdflatex not found|security policy `pdf'|named 'docx|named 'openpyxl|dependency 'openpyxl|named "
      "'pypdf|named 'reportlab|named 'fpdf",
-     "LibreOffice does this with nothing more installed: `soffice --headless --convert-to pdf FILE...` takes "
+     "LibreOffice does this with nothing more installed: `soffice --headless "
+     "-env:UserInstallation=file:///tmp/zizo-soffice-$$ --convert-to pdf FILE...` takes "
      "documents, tables and pictures, and makes docx, xlsx and csv too; `pdfunite` joins PDFs. read_file "
      "reads all of these, and create_document writes Word. A csv holds one sheet and no formulas, so never "
      "write a workbook anew from one."},

@@ -14,7 +14,8 @@ std::string how_to_change_words(const std::filesystem::path& document) {
     const auto begin = read_file(document, 4);
     if (!begin || !begin->starts_with("PK"))
         return "Change it in the program that it belongs to, or make a copy of a newer kind (.docx, .xlsx or "
-               ".pptx; a .csv keeps one sheet and no formats) with `soffice --headless --convert-to` and "
+               ".pptx; a .csv keeps one sheet and no formats) with `soffice --headless "
+               "-env:UserInstallation=file:///tmp/zizo-soffice-$$ --convert-to` and "
                "change that.";
     const fs::path script = agent_scratch_dir() / "change-words.py";
     if (!replace_file(script, change_words(), Access::only_the_owner, SafeFrom::crashes))
