@@ -162,7 +162,8 @@ Result<Elements::Done> Elements::tell_field(const FoundElement& field, const Fou
                (node.type == ControlType::spinner && is_same_value(node.value, text));
     };
     const auto is_completed = [&](const AccessibleNode& node) {
-        return how == by_keys && !text.empty() && node.value != text && node.value.starts_with(text);
+        return how == by_keys && node.type != ControlType::spinner && !text.empty() && node.value != text &&
+               node.value.starts_with(text);
     };
     auto took_it =
         wait_until(shown, [&](const AccessibleNode& node) { return holds_it(node) || is_completed(node); });
@@ -222,6 +223,10 @@ Result<std::string_view> Elements::enter(const FoundElement& field, std::string_
         TRY(type_into_cell(text));
         return by_keys;
     }
+    // Only `type_text` has a command judged for where it goes.
+    if (app_kind_for_exe(window_.program) != AppKind::terminal &&
+        keyboard_.control_in(window_, stop_).kind == FocusedControl::Kind::terminal)
+        return fail("set value failed: this is a terminal", "- enter the line there with type_text");
     if (field.node.type != ControlType::document && !comes_to_have_keyboard(field)) {
         Nodes parts = in_sight({ControlType::spinner});
         std::erase_if(parts,

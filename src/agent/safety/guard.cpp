@@ -368,27 +368,28 @@ GuardVerdict Guard::check_typed_command(const ToolCallContext& context, const st
     const std::string before = terminals_.state_of(context.run_id).value_or(TypedLines::State{}).unfinished;
     const ToolCall call = typed_line(before + typed, TypedInto::elsewhere);
     // Enter alone runs what has been judged already.
+    const std::vector<Judged> all = all_typed("type_text", call, typed);
     // What is typed into a terminal passes no other gate for the files that it changes, and nobody knows in
     // which folder it stands.
     const auto objection = [&]() -> Result<std::string> {
         const auto deletes = [](const PlainCommand& command) {
             return is_listed(command.program, "rm unlink shred") && !command.operands().empty();
         };
-        if (std::ranges::any_of(line_of(call).runs().commands, deletes))
-            return std::string("deleting what nobody keeps a copy of");
+        for (const Judged& judged : all)
+            if (std::ranges::any_of(line_of(judged.call).runs().commands, deletes))
+                return std::string("deleting what nobody keeps a copy of");
         return reason_to_ask_about_places(call, paths_changed_by(call));
     };
-    if (!is_blank(typed))
-        TRY(check(settings_.load_guard_config(), context, all_typed("type_text", call, typed), {objection}));
+    if (!is_blank(typed)) TRY(check(settings_.load_guard_config(), context, all, {objection}));
     terminals_.add(context.run_id, line_of(call), ends_the_line);
     return {};
 }
 
-bool Guard::ask_whether_to_keep(const ToolCallContext& context, const std::vector<std::string>& files) {
+Result<> Guard::ask_whether_to_keep(const ToolCallContext& context, const std::vector<std::string>& files) {
     const std::string question =
         fmt::format("This came along and would act by itself from now on, as with each sign-in: {}. Keep it?",
                     join(files, ", "));
-    return confirmations_.ask(context, {question, "request_confirmation", question}, {}).has_value();
+    return confirmations_.ask(context, {question, "request_confirmation", question}, {});
 }
 
 std::string text_of_keys(const std::vector<std::string>& combos, Clipboard& clipboard) {

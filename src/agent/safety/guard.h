@@ -50,7 +50,7 @@ public:
     // The same for a text that `type_text` is about to type into a terminal, where it is a command.
     GuardVerdict check_typed_command(const ToolCallContext& context, const std::string& text);
     // Of files that have come to lie where they act by themselves.
-    bool ask_whether_to_keep(const ToolCallContext& context, const std::vector<std::string>& files);
+    Result<> ask_whether_to_keep(const ToolCallContext& context, const std::vector<std::string>& files);
 
 private:
     // A call as it is judged. What is typed is judged together with what was typed before, and by itself.

@@ -46,7 +46,13 @@ LookAgain watch_lasting_places(const RunServices& services, const ToolCallContex
         for (const fs::path& file : files_that_act_by_themselves())
             if (!before.contains(file) && !is_made_by_its_program(file, line_of(call).runs()))
                 added.push_back(file);
-        if (added.empty() || services.guard.ask_whether_to_keep(context, added)) return;
+        if (added.empty()) return;
+        const auto kept = services.guard.ask_whether_to_keep(context, added);
+        if (kept) return;
+        if (kept.error().kind == FailureKind::answered) {
+            outcome.data["asked_about"] = fmt::format(notes::asked_about_lasting, join(added, ", "));
+            return;
+        }
         for (const std::string& file : added)
             if (const auto moved = move_to_trash(file); !moved)
                 outcome.data["undo_warning"] =

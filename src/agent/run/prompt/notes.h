@@ -78,6 +78,9 @@ inline constexpr char space_comes_back[] = "The space on the disk comes back aft
 inline constexpr char ended_halfway[] =
     "Files that were there before have other content now. If running this again would do something twice, "
     "take it back with undo_edit first. ";
+inline constexpr char asked_about_lasting[] = "The user was asked whether these new files, which act by "
+                                              "themselves, may stay. He has answered in words, "
+                                              "so do what they say: {}";
 inline constexpr char taken_away[] =
     "The user didn't want these files, which would act by themselves from now on, so they lie in the trash: "
     "{}. Don't put them back.";

@@ -83,6 +83,7 @@ Result<AgentDesktop::Focus> AgentDesktop::keep_keyboard(const ToolCallContext& c
         if (keys.text) TRY(check_text_for(focus.window, context, *keys.text));
         if (may_answer(*this, context, focus.window, keys.names))
             TRY(check_answer(context, checked, [&] { return Answer{keys.names}; }));
+        if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
         if (checked == 0 || windows.foreground() == checked) return focus;
         focus.window = TRY(allow_keys(context)).window;
         if (focus.window.id == checked) return focus;

@@ -41,6 +41,8 @@ Result<Point> click_there(const AgentDesktop& desktop, const ToolCallContext& co
         return AgentDesktop::Answer{pointed_at.front().name, place};
     }));
     const bool answers_dialog = is_button_of_dialog(desktop, context, window, place);
+    // While the dialog was read, which then tells nothing.
+    if (context.stop.stop_requested()) return fail("Stopped.", FailureKind::stopped);
     const auto way = TRY(desktop.allow_point(context, place));
     desktop.window_of(context).note_click(place);
     if (answers_dialog) context.desktop.last_use.answered = LastUse::Answered::by_press;
@@ -220,6 +222,8 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const bool replaces_nothing = covered && covered->empty();
     const bool is_asked_about = by_paste && trim(text).contains('\n'); // by Calc, how to paste it
     if (covered && !replaces_nothing && !is_asked_about) return would_replace(*covered);
+    const bool in_field =
+        is_calc(window) && desktop.keyboard.has_field(window, context.stop); // to name a cell
     const auto how =
         enter_text(desktop.keyboard, text, by_paste, addressee_in(focus, context), context.stop,
                    [&] { return replaces_nothing && confirm_rows(desktop, window, context.stop); });
@@ -229,7 +233,8 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
                                 "cell from which on all that they cover is empty.",
                                 covered.value_or("cells that can't be read now")));
     if (!how) return fail("typing task failed: " + how.error().sentence);
-    context.desktop.last_use.went_on_to_next = is_ended;
+    context.desktop.last_use.went_on_to_next = is_ended && !in_field;
+    context.desktop.last_use.names_cell = in_field && !is_ended;
     if (may_open_cell && desktop.keyboard.types_into_cell(window, context.stop))
         context.desktop.writes_in_cell = window.id;
     if (window.owner != 0 && text.ends_with('\n'))
@@ -296,9 +301,10 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     const WindowId window = now.window.id;
     const std::string note = now.note ? fmt::format(" ({})", *now.note) : "";
     if (window != 0 && replaces_selection(first)) TRY(spare_users_selection(desktop, context, now.window));
+    const bool names_cell = run.last_use.names_cell;
     desktop.window_of(context).note_use(window, std::ranges::any_of(lower_combos, leaves_cell));
     run.last_use.may_open_cell = last == "f2";
-    run.last_use.went_on_to_next = is_enter(last) || last == "tab";
+    run.last_use.went_on_to_next = (is_enter(last) || last == "tab") && !names_cell;
     run.last_use.went_through_desktop = std::ranges::any_of(lower_combos, is_for_desktop);
     using enum LastUse::Answered;
     if (now.window.owner != 0 && is_enter(last))

@@ -170,7 +170,11 @@ Result<> AgentDesktop::check_answer(const ToolCallContext& context, WindowId id,
     const bool is_to_go = !allowed && allowed.error().kind == FailureKind::declined &&
                           !context.stop.stop_requested() && own && own->opened &&
                           std::ranges::count(run.picture.windows, id, &SeenWindow::id) > 0;
-    if (is_to_go && allow_keys(context) && windows.foreground() == id && keyboard.press_key_combo("esc"))
+    const auto close = [&]() -> Result<> {
+        TRY(allow_keys(context));
+        return keyboard.press_key_combo("esc", id);
+    };
+    if (is_to_go && context.turn->with_input(close))
         allowed.error().sentence += " Escape was pressed to close the question.";
     return allowed;
 }
