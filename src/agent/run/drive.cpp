@@ -148,7 +148,7 @@ RunEnd drive_run(const RunServices& services, DriveRunInput input) {
     tell_plan(run); // that of an earlier run, which this one resumes
     RunEnd end = work(run);
     AgentWindow(services.windows, run.desktop).give_keyboard_back();
-    const bool can_go_on = end.kind == RunEnd::Kind::cancelled || end.kind == RunEnd::Kind::incomplete;
+    const bool can_go_on = end.kind != RunEnd::Kind::done; // also after a try that has failed at once
     if (can_go_on) services.runs.keep_mandate(run.mandate);
     const auto file_lines = services.files.end(run.id);
     if (end.kind != RunEnd::Kind::failed) {

@@ -141,7 +141,8 @@ bool hold_completion_check(Run& run, const std::string& answer) {
     if (found.empty()) return false;
     trace("run: {} has to check its answer, against which {} things speak", run.id, found.size());
     // The next answer may take back what this one claims.
-    run.checked_answer = {claims_a_deed || has_failed ? "" : answer, run.ledger.tool_calls};
+    const bool may_take_back = claims_a_deed || has_failed || run.standing.unseen();
+    run.checked_answer = {may_take_back ? "" : answer, run.ledger.tool_calls};
     if (!claims_success(answer)) run.said_on_its_way = answer;
     ++run.completion_checks;
     run.standing.look_is_asked_for();
@@ -232,6 +233,7 @@ std::optional<RunEnd> consider_answer(Run& run, const std::string& answer) {
     if (hold_completion_check(run, answer)) return std::nullopt;
     if (const auto updates = run.services.runs.take_last_updates(run.id); !updates.empty()) {
         run.watch.grant_a_step();
+        run.tell({.kind = "thinking", .message = truncate_chars_note(answer, 1500)}); // or nobody reads it
         run.hear(updates, fmt::format(notes::update_after_answer, truncate_chars_note(answer, 1500),
                                       join(updates, "\n")));
         return std::nullopt;

@@ -100,6 +100,8 @@ Result<Json> take_step(Run& run, Thinking thinking) {
         trace("run: {}, step {}, {} tools offered: the model {}", run.id, run.watch.steps(),
               step.tool_names.size(),
               reply ? "has answered" : fmt::format("failed with status {}", reply.error().status));
+        if (reply && bool_member(*reply, "cutResults") == true)
+            run.services.known_files.forget(run.mandate->id); // it has read only the ends of some
         if (reply) return reply;
         const Failure& failure = reply.error();
 

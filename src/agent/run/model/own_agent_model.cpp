@@ -7,6 +7,8 @@
 
 #include <fmt/format.h>
 
+#include <ranges>
+
 namespace zizo {
 
 namespace {
@@ -103,6 +105,17 @@ Result<T> as_connection_problem(Result<T> result) {
                                                              : FailureKind::unreachable);
 }
 
+// Which the model is to read next.
+bool has_cut_new_results(const std::vector<Json>& messages) {
+    for (const Json& each : messages | std::views::reverse) {
+        if (text_member(each, "role") == "assistant") return false;
+        if (text_member(each, "role") == "tool" &&
+            text_member(each, "content").value_or("").contains("...[trimmed to fit"))
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
 Result<Json> OwnAgentModel::take_step(const ModelStep& step, std::stop_token stop) {
@@ -138,8 +151,10 @@ Result<Json> OwnAgentModel::my_ai_agent_step(const ModelStep& step, std::stop_to
     if (!request) return too_small(window);
     request->thinking = config.thinking;
 
+    const bool is_cut = has_cut_new_results(request->messages);
     Json turn =
         agent_turn(TRY(as_connection_problem(own_.ask(config, std::move(*request), std::move(stop)))));
+    turn["cutResults"] = is_cut;
     turn["promptVersion"] = "my-ai";
     turn["modelUsed"] = my_ai_model_label(config);
     return turn;
