@@ -7,6 +7,8 @@
 
 #include <boost/beast/http/status.hpp>
 #include <curl/curl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 
 #include <algorithm>
 #include <condition_variable>
@@ -170,6 +172,14 @@ void prepare_body(Transfer& transfer, const HttpRequest& request) {
     if (request.method != "HEAD") curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, request.method.c_str());
 }
 
+// On another network nobody answers on a connection of before, and the system takes a quarter of an hour to
+// say so.
+int limit_silence(void*, curl_socket_t socket, curlsocktype) {
+    const unsigned longest_silence = 30'000; // milliseconds, in which nothing that was sent has arrived
+    ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &longest_silence, sizeof longest_silence);
+    return CURL_SOCKOPT_OK;
+}
+
 void prepare(Transfer& transfer, const HttpRequest& request, const Url& url) {
     CURL* easy = transfer.easy;
     transfer.largest_body = request.largest_body;
@@ -183,6 +193,9 @@ void prepare(Transfer& transfer, const HttpRequest& request, const Url& url) {
     curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L); // a stop does not wait for a slow name server
     curl_easy_setopt(easy, CURLOPT_TCP_KEEPALIVE, 1L);
+    curl_easy_setopt(easy, CURLOPT_TCP_KEEPIDLE, 20L);
+    curl_easy_setopt(easy, CURLOPT_TCP_KEEPINTVL, 5L);
+    if (!url.is_this_machine()) curl_easy_setopt(easy, CURLOPT_SOCKOPTFUNCTION, limit_silence);
     curl_easy_setopt(easy, CURLOPT_BUFFERSIZE, 128L * 1024);
     curl_easy_setopt(easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS,

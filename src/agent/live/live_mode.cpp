@@ -75,10 +75,13 @@ RunEnd hold_sessions(LiveRun& run, bool browser_linked) {
     while (true) {
         const auto token = fetch_token(run, browser_linked);
         if (run.stop.stop_requested()) return stopped(run);
-        if (!token) return {RunEnd::Kind::failed, token.error().sentence};
+        const bool is_away = !token && run.reconnects > 0 && token.error().kind == FailureKind::unreachable;
+        if (!token && !is_away) return {RunEnd::Kind::failed, token.error().sentence};
 
-        LiveEnd end =
-            live_session(run, *token, live_tool_declarations(run.services.tools, dialect, browser_linked));
+        LiveEnd end = is_away
+                          ? LiveEnd{LiveEnd::Kind::dropped, token.error().sentence}
+                          : live_session(run, *token,
+                                         live_tool_declarations(run.services.tools, dialect, browser_linked));
         if (end.kind == LiveEnd::Kind::finished) return finished(run, std::move(end.text));
         if (end.kind == LiveEnd::Kind::stopped) return stopped(run);
         if (end.kind == LiveEnd::Kind::refused && dialect == LiveDialect::blocking && !run.task_sent) {
@@ -90,7 +93,7 @@ RunEnd hold_sessions(LiveRun& run, bool browser_linked) {
         if (++run.reconnects > most_reconnects || run.is_out_of_time())
             return failed(run, fmt::format("The live connection kept dropping ({}).", end.text));
         emit_remark(run.services.events, run.id, "Reconnecting the live session…");
-        if (!run.services.clock.sleep(run.reconnects * 400ms, run.stop)) return stopped(run);
+        if (!run.services.clock.sleep(run.reconnects * 1s, run.stop)) return stopped(run);
     }
 }
 

@@ -236,10 +236,11 @@ private:
 };
 
 LiveEnd connect_and_work(LiveRun& run, const LiveToken& token, const Json& tools) {
-    auto socket = WebSocket::connect(live_address(token), {}, run.stop);
+    const auto lost = run.reconnects > 0 ? dropped : failed; // another network takes a moment
+    auto socket = WebSocket::connect(live_address(token), {.headers = {}, .silence_limit = 20s}, run.stop);
     if (!socket && socket.error().kind == FailureKind::timed_out)
-        return {failed, "Could not open the live session (timed out)."};
-    if (!socket) return {failed, "Could not open the live session: " + socket.error().sentence};
+        return {lost, "Could not open the live session (timed out)."};
+    if (!socket) return {lost, "Could not open the live session: " + socket.error().sentence};
     LiveEnd end =
         LiveConnection(run, *socket).work(live_setup_message(token, tools, run.with_voice, run.handle));
     // Closing waits for the server's answer, and nobody should wait for that.
