@@ -8,7 +8,7 @@ namespace zizo {
 
 namespace {
 
-constexpr Milliseconds between_saves = 4s;
+constexpr Milliseconds between_saves = 4s, time_to_make_room = 30s;
 constexpr std::size_t most_cards = 200;
 
 } // namespace
@@ -142,6 +142,11 @@ void MeetingRecord::save() {
     if (!failed_before) around_.warn(written.error().sentence);
     const std::lock_guard held(lock_);
     is_unsaved_ = true;
+    if (save_is_coming_) return;
+    save_is_coming_ = around_.workers.run([self = shared_from_this()](std::stop_token stop) {
+        self->around_.clock.sleep(time_to_make_room, stop);
+        self->save();
+    });
 }
 
 std::optional<std::pair<std::string, Json>> MeetingRecord::take_snapshot() {

@@ -34,6 +34,7 @@ public:
     void begin(std::string mode);
     void end();
     void put_away() { is_shown_ = false; } // the pages show another call from now on
+    void take_out() { is_shown_ = true; }
 
     TranscriptEntry add_transcript_entry(std::string speaker, std::string text);
     void emit_partial_transcript(const std::string& speaker, std::string text); // what is still being said

@@ -160,12 +160,18 @@ Result<Json> Meetings::meeting_restore(const std::string& id) {
     if (session_ || is_starting_) return fail("Pause the current call before opening another session.");
     const Starting starting(*this);
     const auto last = record_;
+    const auto put_away = put_away_;
     held.unlock();
 
-    last->save(); // first: it may be the one that is asked for
+    auto opened = last; // or one to which late words may still come
+    for (const auto& earlier : put_away)
+        if (const auto record = earlier.lock(); record && record->is_saved_as(id) && !record->user.has_left())
+            opened = record;
+    last->save();
+    opened->save();
     const UserSession user = services_.backend.present_user();
     Json saved = TRY(files_.read_session_file(user.user_id(), id));
-    show(last->is_saved_as(id) ? last : std::make_shared<MeetingRecord>(around_records_, user, id, saved),
+    show(opened->is_saved_as(id) ? opened : std::make_shared<MeetingRecord>(around_records_, user, id, saved),
          list_member(saved, "cards"));
     return Json{{"status", to_json_value(emit_status_warning(std::nullopt))}, {"session", std::move(saved)}};
 }
@@ -174,7 +180,12 @@ Result<Json> Meetings::meeting_restore(const std::string& id) {
 void Meetings::show(std::shared_ptr<MeetingRecord> record, const Json& cards) {
     {
         const std::lock_guard held(lock_);
-        if (record_ != record) record_->put_away();
+        if (record_ != record) {
+            record_->put_away();
+            std::erase_if(put_away_, [](const auto& earlier) { return earlier.expired(); });
+            put_away_.push_back(record_);
+            record->take_out();
+        }
         record_ = std::move(record);
     }
     services_.events.emit("meeting-replaced", Json{{"cards", cards}});

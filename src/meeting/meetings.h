@@ -78,6 +78,7 @@ private:
     std::shared_ptr<RunningSession> session_;
     std::weak_ptr<RunningSession> last_session_; // there until all its words are written
     std::shared_ptr<MeetingRecord> record_;
+    std::vector<std::weak_ptr<MeetingRecord>> put_away_; // others, as long as somebody works for them
 };
 
 } // namespace zizo
