@@ -67,6 +67,7 @@ void Services::user_changes(const AuthChange& change) {
         // The next one would find it in the Pilot bar. A run that is still at work takes its own away.
         checkpoints.delete_run_ledger(copilot_run_id);
     }
+    bridge.auth_sync.user_changes(change);
     bridge.user_changes(change.signed_in && change.user ? change.user->id : "");
     shell.emit("auth-changed", change);
     if (!change.has_left) return;

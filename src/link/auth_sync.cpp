@@ -1,8 +1,17 @@
 #include "link/auth_sync.h"
 
+#include "base/files.h"
 #include "base/log.h"
 
 namespace zizo {
+
+namespace {
+
+std::filesystem::path note_of_sign_out(const LinkServices& services) {
+    return services.folder ? *services.folder / "signed_out" : std::filesystem::path();
+}
+
+} // namespace
 
 void AuthSync::auth_sync_spawn_offer(ConnectionId browser) {
     services_.workers.run(
@@ -18,7 +27,18 @@ void AuthSync::auth_sync_offer(ConnectionId browser, std::stop_token stop) {
 }
 
 void AuthSync::auth_sync_request_signin(ConnectionId browser) {
-    if (!services_.backend.has_account()) connections_.bridge_send(browser, "auth_request");
+    if (!services_.backend.has_account() && !is_there(note_of_sign_out(services_)))
+        connections_.bridge_send(browser, "auth_request");
+}
+
+// Whoever has signed out isn't signed in again by his browser, also after a restart.
+void AuthSync::user_changes(const AuthChange& change) {
+    const std::filesystem::path note = note_of_sign_out(services_);
+    std::error_code is_not_there;
+    if (change.signed_in)
+        std::filesystem::remove(note, is_not_there);
+    else if (change.has_left && !note.empty())
+        (void)replace_file(note, "");
 }
 
 void AuthSync::auth_sync_redeem(std::string code) {

@@ -18,6 +18,7 @@ public:
     void auth_sync_spawn_offer(ConnectionId browser);
     void auth_sync_request_signin(ConnectionId browser);
     void auth_sync_redeem(std::string code); // never in place of a real account
+    void user_changes(const AuthChange& change);
 
 private:
     void auth_sync_offer(ConnectionId browser, std::stop_token stop);

@@ -57,9 +57,13 @@ AgentApiConfig& AgentApiSettings::loaded() {
 
 void AgentApiSettings::agent_api_config_save() {
     const auto token = secrets_.protect(config_->token);
-    if (!token) return;
-    (void)file_.change(
-        [&](AgentApiConfig& stored) { stored = {config_->enabled, config_->allow_desktop, *token}; });
+    const auto store = [&](AgentApiConfig& stored) {
+        stored = {config_->enabled, config_->allow_desktop, *token};
+    };
+    if (token && file_.change(store)) return;
+    // Or the next start would let in whoever was locked out.
+    std::error_code is_not_there;
+    std::filesystem::remove(file_.path(), is_not_there);
 }
 
 } // namespace zizo
