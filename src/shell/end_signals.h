@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QObject>
 #include <QSocketNotifier>
 #include <functional>
 #include <memory>
@@ -8,12 +9,15 @@ namespace zizo {
 
 // Being asked to end from outside (a log-out, Ctrl+C, `kill`) ends the program as the user would. One at a
 // time.
-class EndSignals {
+class EndSignals : public QObject {
 public:
     explicit EndSignals(std::function<void()> asked_to_end); // called in the thread that made this
-    ~EndSignals();
+    ~EndSignals() override;
 
 private:
+    bool eventFilter(QObject* target, QEvent* event) override;
+
+    const std::function<void()> asked_to_end_;
     std::unique_ptr<QSocketNotifier> notifier_;
 };
 

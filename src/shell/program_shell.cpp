@@ -50,7 +50,8 @@ std::unique_ptr<QApplication> make_application(int& argument_count, char** argum
     // It has just taken over the user's locale. Numbers and dates that we write are the same everywhere.
     std::setlocale(LC_ALL, "C.UTF-8");
     QApplication::setQuitOnLastWindowClosed(false);
-    QApplication::setCursorFlashTime(0); // a caret that blinks has its page drawn twice a second, all day
+    QApplication::setQuitLockEnabled(false); // which a desktop's file dialog may hold
+    QApplication::setCursorFlashTime(0);     // a caret that blinks has its page drawn twice a second, all day
     return application;
 }
 
