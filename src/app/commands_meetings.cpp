@@ -34,8 +34,18 @@ Later<Json> run_for_bar(Services& services, const std::string& task,
     return [&services, wanted = std::move(wanted)](std::stop_token stop) mutable -> Result<Json> {
         wanted.point = where_the_user_works(services);
         const auto call = services.meetings.current();
-        const std::string text =
-            TRY(copilot_agent_run(services.run_services, *call, std::move(wanted), stop));
+        auto& application = services.application_window;
+        const auto history = services.activity->keep_history();
+        const auto begun = system_clock().steady_now();
+        const WindowId users = application.remembered();
+        const auto end = copilot_agent_run(services.run_services, *call, std::move(wanted), stop);
+        // The answer is for the window that he was in, not for one that only the run has brought up.
+        const DesktopHistory past = services.activity->history();
+        const WindowId last = application.remembered();
+        const auto [at, user_before] = past.of(last).came_forward;
+        if (past.user_pressed_in(last) < begun && at - user_before > DesktopHistory::time_to_notice)
+            application.remember(users);
+        const std::string text = TRY(end);
         return Json{{"text", text}};
     };
 }

@@ -18,6 +18,7 @@ public:
     void keep_remembering(std::stop_token stop); // at each change, until the stop
 
     WindowId remembered(); // 0: there was none, or it has closed
+    void remember(WindowId window) { remembered_ = window; }
     void forget() { remembered_ = 0; }
     // Fails when it hasn't the keyboard a moment later.
     Result<> restore_and_focus_window(WindowId window, std::stop_token stop);

@@ -47,6 +47,7 @@ Result<> QuillHands::pause(Milliseconds duration) const {
 }
 
 Result<> QuillHands::extend_selection(std::string_view arrow, std::size_t steps) const {
+    TRY(has_stayed_in_front());
     return input.press_repeatedly(*key_named("shift"), *key_named(arrow), steps, stop);
 }
 
@@ -207,12 +208,13 @@ bool QuillHands::reads_keys() const {
 }
 
 Result<> QuillHands::paste_over(std::string_view wanted, std::string_view text) const {
-    if (keys.is_editor) return keyboard.paste_text(text, stop);
+    const Addressee here{window.id, true};
+    if (keys.is_editor) return keyboard.paste_text(text, stop, {}, here);
     const bool is_told = field && field->has_selection(stop) == true;
     // A browser fetches it also for a page that takes none, and such a page copies its selection again. So
     // does GTK 4 for a moment, before it puts in what it has fetched. The text stays on the clipboard
     // meanwhile: a page fetches it several times.
-    return keyboard.paste_text(text, stop, [&]() -> Result<> {
+    const auto has_arrived = [&]() -> Result<> {
         for (auto waited = 0ms; is_told && waited < time_to_put_in; waited += between_looks) {
             if (field->has_selection(stop) == false) return {};
             TRY(pause(between_looks));
@@ -225,7 +227,8 @@ Result<> QuillHands::paste_over(std::string_view wanted, std::string_view text) 
             TRY(pause(after_paste));
         }
         return Keyboard::not_taken();
-    });
+    };
+    return keyboard.paste_text(text, stop, has_arrived, here);
 }
 
 Result<> QuillHands::has_stayed_in_front() const {

@@ -72,7 +72,7 @@ Result<> PageWork::put_in(std::string_view wanted, std::string_view text, bool i
     else if (lines.front() == wanted)
         TRY(hands.keyboard.press_key_combo("right", window));
     else if (lines.front().contains('\n'))
-        TRY(hands.keyboard.paste_text(text, hands.stop));
+        TRY(hands.keyboard.paste_text(text, hands.stop, {}, {window, true}));
     else if (wanted.empty() || wanted.contains('\n') || is_in_line)
         TRY(type(lines.front()));
     else

@@ -1,5 +1,5 @@
 import { Globe, Wrench } from "lucide-react";
-import { type FormEvent, useEffect, useRef } from "react";
+import { type Dispatch, type FormEvent, type SetStateAction, useEffect, useRef } from "react";
 
 import { framed, oneLine } from "../../content/asked";
 import { assist } from "../../meeting/answers";
@@ -20,13 +20,13 @@ function about({ url, title, text, selection }: BrowserPage): string {
     return `\n\n${heading}\n${framed(text?.slice(0, mostOfPage) ?? "")}${selected}`;
 }
 
-interface AskProps {
+export interface AskProps {
     page: BrowserPage | null; // goes with the next question
-    onPageUsed: () => void;
+    onPage: Dispatch<SetStateAction<BrowserPage | null>>;
 }
 
 // One field for a question and for a task.
-export function Ask({ page, onPageUsed }: AskProps) {
+export function Ask({ page, onPage }: AskProps) {
     const [{ text, project }, write, typed] = useQuestion();
     const field = useRef<HTMLInputElement>(null);
     useEffect(() => field.current!.focus(), [page]);
@@ -39,10 +39,11 @@ export function Ask({ page, onPageUsed }: AskProps) {
     const ask = (event: FormEvent) => {
         event.preventDefault();
         if (!wanted) return;
-        void assist("ask", hasPage ? wanted + about(page) : wanted).then((hasFailed) =>
-            typeAgain(hasFailed ? wanted : "", project),
-        );
-        onPageUsed();
+        void assist("ask", hasPage ? wanted + about(page) : wanted).then((hasFailed) => {
+            typeAgain(hasFailed ? wanted : "", project);
+            if (hasFailed) onPage((newer) => newer ?? page);
+        });
+        onPage(null);
         write(nothing);
     };
     const type = (now: string) => write({ text: now, project: text ? project : activeProject.get() });
@@ -54,7 +55,7 @@ export function Ask({ page, onPageUsed }: AskProps) {
     return (
         <form className="pilot-ask" onSubmit={ask}>
             {hasPage && (
-                <Chip mark={<Globe />} onRemove={onPageUsed}>
+                <Chip mark={<Globe />} onRemove={() => onPage(null)}>
                     {page.title || page.url || "Page"}
                 </Chip>
             )}

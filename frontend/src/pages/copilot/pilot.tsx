@@ -15,7 +15,7 @@ import { useEvent } from "../../native/use-event";
 import { focusAllow } from "../../run/question";
 import { Button, IconButton } from "../../ui/button";
 import { Notices, tellFailure } from "../../ui/notices";
-import { Ask } from "./ask";
+import { Ask, type AskProps } from "./ask";
 import { useFittedWindow } from "./fit-window";
 import { Inserting, insertKeys } from "./insert";
 import { task, TaskView, useRuns } from "./task";
@@ -110,7 +110,7 @@ function Shelf({ name, onClose, children }: { name: string; onClose?: () => void
     );
 }
 
-function Whole({ page, onPageUsed }: { page: BrowserPage | null; onPageUsed: () => void }) {
+function Whole({ page, onPage }: AskProps) {
     const [more, setMore] = useState(false);
     const [putAway, setPutAway] = useState<string>();
     const [first, others] = useAssistKeys();
@@ -156,7 +156,7 @@ function Whole({ page, onPageUsed }: { page: BrowserPage | null; onPageUsed: () 
                     </Button>
                 </div>
             )}
-            {(more || page) && <Ask page={page} onPageUsed={onPageUsed} />}
+            {(more || page) && <Ask page={page} onPage={onPage} />}
         </>
     );
 }
@@ -193,7 +193,7 @@ export function Pilot() {
         >
             {folded && <Folded />}
             <div className="whole-bar" hidden={folded}>
-                <Whole page={page} onPageUsed={() => setPage(null)} />
+                <Whole page={page} onPage={setPage} />
             </div>
         </section>
     );

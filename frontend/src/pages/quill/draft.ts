@@ -3,6 +3,7 @@ import type { ChangeDesc } from "@codemirror/state";
 
 import type { QuillCapture } from "../../native/records";
 import { invoke, sentence } from "../../native/shell";
+import { keepText, keptText } from "../../ui/kept-text";
 import { Store } from "../../ui/store";
 import { Checker, type Outcome } from "../../writing/checker";
 import { autofixable, endOf, fixesOf, ignoreKey, type Issue, textOf } from "../../writing/issue";
@@ -11,6 +12,9 @@ import type { Statistics } from "../../writing/statistics";
 import { QuillEditor } from "./editor";
 
 const afterTyping = 120; // milliseconds
+const afterWriting = 300;
+const mostKept = 20;
+const keptAs = "vedid-av-quill-texts";
 const mostChecked = 100_000; // characters
 
 export interface DraftState {
@@ -44,11 +48,16 @@ export class Draft {
     private readonly checker = new Checker((outcome) => this.show(outcome));
     private waiting?: number;
     private isGivenBack = true;
-    // What the user has made of other texts and not given back, by the text as it was taken.
-    private readonly others = new Map<string, string>();
+    // What the user has made of them and not given back, by the text as it was taken. It outlasts the program.
+    private readonly texts = new Map<string, string>(JSON.parse(keptText(keptAs) ?? "[]"));
+    private keeping?: number;
 
     constructor() {
+        let { account } = writingSettings.get();
         writingSettings.watch(() => {
+            const before = account;
+            account = writingSettings.get().account;
+            if (before && account !== before) this.forget();
             this.setIssues(this.state.get().issues);
             this.checkAfter(afterTyping);
         });
@@ -64,11 +73,11 @@ export class Draft {
             this.set({ capture, error: undefined });
             return this.checkAfter(0);
         }
-        if (isUnfinished && before && text !== before.text) this.others.set(before.text, text);
+        this.keep();
         this.isGivenBack = false;
         this.editor.load(capture.text);
         this.state.set({ capture, text: capture.text, issues: [], error: capture.error ?? undefined });
-        const value = this.others.get(capture.text);
+        const value = this.texts.get(capture.text);
         if (value) this.editor.replace([{ offset: 0, length: capture.text.length, value }]);
         this.checkAfter(0);
     }
@@ -98,7 +107,7 @@ export class Draft {
             const { text } = this.state.get();
             await invoke("quill_apply", { text, own: originOf(this.state.get()) ? undefined : true });
             this.isGivenBack = true;
-            this.others.delete(this.state.get().capture?.text ?? "");
+            this.keep();
         } catch (failure) {
             this.fail(failure);
         }
@@ -107,8 +116,9 @@ export class Draft {
 
     // The next user finds nothing of the last one's.
     forget() {
-        this.others.clear();
         this.isGivenBack = true;
+        this.texts.clear();
+        this.keep();
         this.editor.load("");
         this.state.set({ text: "", issues: [] });
         this.checkAfter(0);
@@ -141,6 +151,18 @@ export class Draft {
             .map((issue) => ({ ...issue, offset: changes.mapPos(issue.offset) }));
         this.set({ text, issues, selected: undefined });
         this.checkAfter(afterTyping);
+        clearTimeout(this.keeping);
+        this.keeping = window.setTimeout(() => this.keep(), afterWriting);
+    }
+
+    private keep() {
+        clearTimeout(this.keeping);
+        const { capture, text } = this.state.get();
+        if (capture) {
+            this.texts.delete(capture.text); // the newest is the last
+            if (!this.isGivenBack && text && text !== capture.text) this.texts.set(capture.text, text);
+        }
+        keepText(keptAs, JSON.stringify([...this.texts].slice(-mostKept)));
     }
 
     private checkAfter(delay: number) {

@@ -66,9 +66,9 @@ export async function giveTask(
     const { end, log } = run.get();
     if (answer && log.some(isAction)) keepLine(asked(request!).text, answer, summary(run.get()), end!);
     if (end === "unfinished") changeTab(tab, { lamp: "failed" });
-    const { told } = run.get();
+    const { told, stopping } = run.get();
     const left = unread(told);
-    if (left && (end === "done" || end === "answered")) return giveTask(conversation, tab, left);
+    if (left && !stopping && (end === "done" || end === "answered")) return giveTask(conversation, tab, left);
     typeAgain(conversation, tab, told);
 }
 
@@ -78,8 +78,10 @@ export function goOn(conversation: Conversation, tab: number, isKnown: boolean) 
     const last = turns.get().at(-1)!;
     const isFiled = last.run!.get().again === undefined;
     const tasks = turns.get().filter(({ request }) => request && !isWishToContinue(request));
-    const { request, files } = (isFiled && tasks.at(-1)) || last;
-    const ask = agentIn(projectOf(tab), isKnown);
+    const { request, files, picture } = (isFiled && tasks.at(-1)) || last;
+    const again = agentIn(projectOf(tab), isKnown);
+    // The program's record of a run holds no picture.
+    const ask: Ask = (message, source) => again({ ...message, picture: picture?.picture ?? null }, source);
     if (isFiled && isKnown) return void giveTask(conversation, tab, "continue", { ask });
     if (!isKnown && files.length > 0) {
         if (!draft.get().startsWith(request!)) draft.set([request, draft.get()].filter(Boolean).join("\n\n"));
