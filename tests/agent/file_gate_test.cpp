@@ -916,14 +916,6 @@ TEST_F(FilesOfTheUser, ComeBackFromWhatRunsInTheBackground) {
         std::this_thread::sleep_for(1ms);
     expect_all_back();
 
-    put("late.txt", "mine");
-    run("(until [ -e ended ]; do sleep 0.01; done; sed -i s/mine/its/ late.txt) > /dev/null 2>&1 &");
-    put("ended", "");
-    while (content("late.txt") == "mine")
-        std::this_thread::sleep_for(1ms);
-    undo();
-    EXPECT_EQ(content("late.txt"), "mine");
-
     put("typed.txt", "mine");
     const ToolOutcome shell = call("job_start", {{"command", "bash"}, {"cwd", folder.string()}});
     call("job_write", {{"job_id", shell.data["job_id"]},

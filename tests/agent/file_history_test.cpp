@@ -215,25 +215,6 @@ TEST_F(FileHistoryOfAgent, GoesOnInATaskThatWasInterruptedOnceItWasSaid) {
     EXPECT_EQ(content("a.txt") + content("c.txt") + content("old.txt"), "(none)(none)one");
 }
 
-// As where it has only committed: "undo that" means the commit.
-TEST_F(FileHistoryOfAgent, TakesNoEarlierTasksWorkForThatOfTheLast) {
-    write("a.txt", "one", "first");
-    const std::string tasks[] = {"now", "last", "first"};
-    const auto undo_that = [&] {
-        const Json nothing = Json::object();
-        return history
-            ->undo_edit_restore(
-                tasks, ToolArguments(nothing), [](const auto&) { return Result<>(); },
-                [](const std::string&) { return false; },
-                [](const std::string& task) { return task == "last"; })
-            .data.value("note", "");
-    };
-    EXPECT_THAT(undo_that(), HasSubstr("The task before it has changed " + (home / "a.txt").string()));
-    EXPECT_EQ(content("a.txt"), "one");
-    undo_that();
-    EXPECT_EQ(content("a.txt"), "(none)");
-}
-
 TEST_F(FileHistoryOfAgent, LeavesAloneWhatTheUserHasForbiddenSince) {
     write("a.txt", "one");
     write("a.txt", "two");

@@ -141,7 +141,8 @@ bool hold_completion_check(Run& run, const std::string& answer) {
     if (found.empty()) return false;
     trace("run: {} has to check its answer, against which {} things speak", run.id, found.size());
     // The next answer may take back what this one claims.
-    const bool may_take_back = claims_a_deed || has_failed || run.standing.unseen();
+    const bool may_take_back =
+        claims_a_deed || has_failed || (run.standing.unseen() && claims_success(answer));
     run.checked_answer = {may_take_back ? "" : answer, run.ledger.tool_calls};
     if (!claims_success(answer)) run.said_on_its_way = answer;
     ++run.completion_checks;

@@ -124,15 +124,14 @@ Snap FileHistory::snap_of(const FileChange& change, const Kept& kept) const {
 
 FileChanges FileHistory::call_ended(Kept kept, std::stop_token stop) {
     if (!kept.keeper) return {};
-    const bool is_in_use = kept.keeper->goes_on() && kept.keeper->is_in_use();
-    if (is_in_use && !kept.has_ended) {
+    if (kept.keeper->goes_on()) {
         FileChanges none_yet;
         none_yet.warning = kept.warning;
         const std::lock_guard held(jobs_lock_);
         jobs_.push_back(std::move(kept));
         return none_yet;
     }
-    auto taken = std::async(std::launch::async, [this, kept] {
+    auto taken = std::async(std::launch::async, [this, kept = std::move(kept)] {
         FileChanges changes = kept.keeper->changes();
         changes.warning = kept.warning;
         take_over(kept, changes);
@@ -142,12 +141,7 @@ FileChanges FileHistory::call_ended(Kept kept, std::stop_token stop) {
         if (!stop.stop_requested()) continue;
         const std::lock_guard held(jobs_lock_);
         unfinished_.push_back(std::move(taken));
-        if (is_in_use) jobs_.push_back(std::move(kept));
         return {};
-    }
-    if (is_in_use) {
-        const std::lock_guard held(jobs_lock_);
-        jobs_.push_back(std::move(kept));
     }
     return taken.get();
 }

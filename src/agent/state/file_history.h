@@ -69,7 +69,6 @@ public:
         std::string task, tool;
         std::shared_ptr<Keeper> keeper{};
         std::optional<std::string> warning{}; // for the model: this change cannot be undone, and why
-        bool has_ended = false;               // though what it has left running goes on
     };
     // Before a call that is going to be carried out: what it names, and whatever the programs change that it
     // starts.
@@ -93,11 +92,11 @@ public:
     // Which files an undo is about may only be known here, so the caller is asked before one is touched. The
     // tasks are those of one conversation, the newest first.
     using MayChange = std::function<Result<>(const std::string& path)>;
-    using AskOfTask = std::function<bool(const std::string& task)>;
+    using WasInterrupted = std::function<bool(const std::string& task)>;
     ToolOutcome undo_edit_restore(
         std::span<const std::string> tasks, const ToolArguments& arguments, const MayChange& may_change,
-        const AskOfTask& was_interrupted = [](const std::string&) { return false; },
-        const AskOfTask& has_worked = [](const std::string&) { return false; }, std::stop_token stop = {});
+        const WasInterrupted& was_interrupted = [](const std::string&) { return false; },
+        std::stop_token stop = {});
 
 private:
     using Snaps = std::vector<Snap>;
@@ -127,7 +126,7 @@ private:
 
     AllFound last_call(std::span<const std::string> tasks) const;
     AllFound last_call_of_interrupted(std::span<const std::string> tasks,
-                                      const AskOfTask& was_interrupted) const;
+                                      const WasInterrupted& was_interrupted) const;
     std::optional<Found> newest_change(std::span<const std::string> tasks, const fs::path& path) const;
     ToolOutcome list_changes(std::span<const std::string> tasks) const;
     ToolOutcome nothing_to_undo(std::span<const std::string> tasks) const;

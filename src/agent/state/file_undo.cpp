@@ -122,7 +122,7 @@ FileHistory::AllFound FileHistory::last_call(std::span<const std::string> tasks)
 
 // That the last task has gone on with: "weiter" begins a new one.
 FileHistory::AllFound FileHistory::last_call_of_interrupted(std::span<const std::string> tasks,
-                                                            const AskOfTask& was_interrupted) const {
+                                                            const WasInterrupted& was_interrupted) const {
     bool is_last = true;
     for (const std::string& task : tasks) {
         if (!has_changed_files(task) || std::exchange(is_last, false)) continue;
@@ -352,8 +352,8 @@ std::string FileHistory::changed_besides(const AllFound& undone) const {
 }
 
 ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, const ToolArguments& arguments,
-                                           const MayChange& may_change, const AskOfTask& was_interrupted,
-                                           const AskOfTask& has_worked, std::stop_token stop) {
+                                           const MayChange& may_change, const WasInterrupted& was_interrupted,
+                                           std::stop_token stop) {
     const std::lock_guard one_by_one(undoing_);
     take_over_from(Jobs::all);
     Held held(lock_);
@@ -375,20 +375,6 @@ ToolOutcome FileHistory::undo_edit_restore(std::span<const std::string> tasks, c
                 return nothing;
             }
         }
-        const fs::path task = found.front().call.parent_path();
-        const auto own = std::ranges::find(tasks, task, [&](const std::string& id) { return folder_of(id); });
-        const bool others_have_worked =
-            own != tasks.begin() && std::any_of(std::next(tasks.begin()), own, has_worked);
-        if (others_have_worked && offered_.insert(task).second) {
-            ToolOutcome nothing = nothing_changed(
-                "Nothing was undone: the last task has changed no file that undo_edit knows of.");
-            nothing.data["note"] = fmt::format(
-                "Take its work back in another way. The task before it has changed {}: if the user "
-                "means that, undo_edit again takes it back, call by call.",
-                changed_besides(found));
-            return nothing;
-        }
-        if (own != tasks.begin()) offered_.insert(task);
         ToolOutcome outcome = undo_all(found, may_change, stop, held);
         if (const std::string others = changed_besides(found); !others.empty() && !outcome.failed())
             outcome.data["note"] =

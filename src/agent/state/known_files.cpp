@@ -52,7 +52,13 @@ void KnownFiles::saw_all(const Reader& reader, const fs::path& file) {
 
 void KnownFiles::forget(const std::string& task) {
     const std::lock_guard held(lock_);
-    std::erase_if(seen_, [&](const auto& each) { return each.first.task == task; });
+    const auto& made = made_[task];
+    for (auto& [reader, files] : seen_)
+        if (reader.task == task)
+            std::erase_if(files, [&](const auto& seen) {
+                const auto own = made.find(seen.first);
+                return own == made.end() || !is_as_made(own->first, own->second);
+            });
 }
 
 bool KnownFiles::knows_all(const Reader& reader, const fs::path& file) const {

@@ -26,7 +26,7 @@ public:
     };
     void saw(const Reader& reader, const SeenText& seen);
     void saw_all(const Reader& reader, const fs::path& file); // as it is now
-    void forget(const std::string& task);                     // what it and its helpers have seen
+    void forget(const std::string& task); // what it and its helpers have seen and not made
     bool knows_all(const Reader& reader, const fs::path& file) const;
     std::vector<fs::path> all_known(const Reader& reader) const; // as they are now
     // The next task of the same conversation knows what the one before it did.

@@ -108,12 +108,6 @@ std::vector<std::string> PastTasks::in_conversation_of(const std::string& id) co
     return ids;
 }
 
-bool PastTasks::has_worked(const std::string& id) const {
-    const std::lock_guard held(lock_);
-    const auto task = read(file_of(id));
-    return task && task->ledger.effects > 0;
-}
-
 bool PastTasks::was_interrupted(const std::string& id) const {
     const std::lock_guard held(lock_);
     const auto task = read(file_of(id));

@@ -51,7 +51,6 @@ public:
     std::vector<PastTask> at(const TaskPlace& place) const; // the newest first
     // The ids of a task and of those before it in the same conversation, the newest first.
     std::vector<std::string> in_conversation_of(const std::string& id) const;
-    bool has_worked(const std::string& id) const; // and not only looked
     bool was_interrupted(const std::string& id) const;
     void remove_old() const;
 

@@ -282,10 +282,8 @@ Result<> FileGate::keep_copies() {
         });
     using enum Keeper::Watches;
     const bool starts_programs = is_command_ || call_.tool->effect == Effect::unknown;
-    const bool may_go_on = goes_on(call_) || (is_command_ && line_of(call_).written().leaves_any);
-    const auto programs = !starts_programs ? nothing : may_go_on ? what_goes_on_behind_it : a_call;
+    const auto programs = !starts_programs ? nothing : goes_on(call_) ? what_goes_on_behind_it : a_call;
     kept_ = services_.file_history.keep(task_, call_.name, named, programs);
-    kept_.has_ended = !goes_on(call_);
     if (kept_.warning && call_.name == "delete_file")
         return fail("Not deleted: " + *kept_.warning, notes::use_the_trash);
     return {};

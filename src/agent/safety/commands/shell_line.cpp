@@ -83,7 +83,6 @@ public:
         return std::move(commands_);
     }
     bool ended_too_early() const { return ended_too_early_; }
-    bool leaves_any() const { return leaves_any_; }
 
 private:
     // One whose text begins on the next line.
@@ -231,7 +230,6 @@ private:
         const bool twice = peek() == first && first != '\n';
         const bool is_pipe = first == '|' && !twice;
         if (twice) ++at_;
-        leaves_any_ |= first == '&' && !twice;
         const bool falls_through = (is_pipe || first == ';') && skip("&");
         if ((is_pipe || (first == '&' && !twice)) && !list_.command.words.empty())
             list_.command.runs_apart = true;
@@ -725,7 +723,7 @@ private:
     std::size_t expanded_ = 0; // bytes that were made up or looked at more than once
     std::size_t subshells_ = 0;
     List list_;
-    bool word_is_known_ = true, ended_too_early_ = false, leaves_any_ = false;
+    bool word_is_known_ = true, ended_too_early_ = false;
     std::map<std::string, ShellWord, std::less<>> variables_;
     std::vector<std::string> exported_;
     std::vector<ShellCommand> commands_;
@@ -791,7 +789,7 @@ std::string ShellCommand::text() const {
 ShellLine read_shell_line(std::string_view line) {
     Reader reader(line);
     auto commands = reader.read();
-    return {std::move(commands), reader.ended_too_early(), reader.leaves_any()};
+    return {std::move(commands), reader.ended_too_early()};
 }
 
 std::string as_one_word(const std::string& text) {

@@ -45,7 +45,6 @@ struct ShellCommand {
 struct ShellLine {
     std::vector<ShellCommand> commands; // those in substitutions and subshells too
     bool is_unfinished = false; // bash would wait for more: within quotes, behind a backslash or a pipe
-    bool leaves_any = false;    // running behind its end, by "&"
 };
 // Never fails: of what bash refuses it gives what can be read.
 ShellLine read_shell_line(std::string_view line);

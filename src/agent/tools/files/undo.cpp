@@ -21,8 +21,7 @@ void add_undo_tool(ToolSet& tools, FileHistory& history, const PastTasks& past_t
         const auto tasks = past_tasks.in_conversation_of(context.mandate->id);
         return history.undo_edit_restore(
             tasks, arguments, std::bind_front(may_change, std::cref(settings)),
-            [&](const std::string& task) { return past_tasks.was_interrupted(task); },
-            [&](const std::string& task) { return past_tasks.has_worked(task); }, context.stop);
+            [&](const std::string& task) { return past_tasks.was_interrupted(task); }, context.stop);
     });
 }
 
