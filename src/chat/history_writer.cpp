@@ -141,12 +141,14 @@ Result<ChatReply> HistoryWriter::ask_backend(const OpenConversation::Turn& turn,
     constexpr std::size_t most = 12'000; // more of it may be just what the history refuses
     for (HistoryMessage& message : not_filed_yet(turn.user, turn.conversation))
         request.messages.push_back({std::move(message.role), shorten_middle(message.content, most)});
-    ChatResponse answer = TRY(backend_chat(turn.user, request, std::move(stop)));
-    const bool is_deleted = id && [&] {
+    const auto is_deleted = [&] {
         const std::lock_guard held(lock_);
-        return deleted_.contains(id_of(*id));
-    }();
-    if (is_deleted && answer.conversation_id) { // into which the backend has just filed it anew
+        return id && deleted_.contains(id_of(*id));
+    };
+    const bool was_deleted = is_deleted(); // and he asks there all the same
+    ChatResponse answer = TRY(backend_chat(turn.user, request, std::move(stop)));
+    if (!was_deleted && is_deleted() &&
+        answer.conversation_id) { // into which the backend has just filed it anew
         (void)backend_delete_conversation(turn.user, *answer.conversation_id, {});
         return ChatReply{std::move(answer.text).value_or("")};
     }

@@ -175,8 +175,9 @@ void Bridge::reveal_path(ConnectionId from, const Json& frame) {
 
 void Bridge::user_changes(const std::string& user) {
     const std::lock_guard held(pairing_);
-    if (std::exchange(user_, user) == user) return;
-    unlink_all("account");
+    const std::string last = std::exchange(user_, user);
+    if (last == user) return;
+    if (!last.empty()) unlink_all("account"); // at the start they are his own
     if (!user.empty()) connections.hang_up_strangers();
     bridge_emit_status();
 }

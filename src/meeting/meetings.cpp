@@ -155,18 +155,21 @@ void Meetings::meeting_clear() {
     emit_status_warning(std::nullopt);
 }
 
+// One that was put away may still get late words, or be about to save itself.
+std::shared_ptr<MeetingRecord> Meetings::record_of(const std::string& id) const {
+    for (const auto& earlier : put_away_)
+        if (auto record = earlier.lock(); record && record->is_saved_as(id) && !record->user.has_left())
+            return record;
+    return record_;
+}
+
 Result<Json> Meetings::meeting_restore(const std::string& id) {
     std::unique_lock held(lock_);
     if (session_ || is_starting_) return fail("Pause the current call before opening another session.");
     const Starting starting(*this);
-    const auto last = record_;
-    const auto put_away = put_away_;
+    const auto last = record_, opened = record_of(id);
     held.unlock();
 
-    auto opened = last; // or one to which late words may still come
-    for (const auto& earlier : put_away)
-        if (const auto record = earlier.lock(); record && record->is_saved_as(id) && !record->user.has_left())
-            opened = record;
     last->save();
     opened->save();
     const UserSession user = services_.backend.present_user();
@@ -199,7 +202,9 @@ void Meetings::flush(std::stop_token stop) {
 }
 
 Result<> Meetings::session_delete(const std::string& id) {
-    const auto record = current();
+    std::unique_lock held(lock_);
+    const auto record = record_of(id);
+    held.unlock();
     return record->is_saved_as(id) ? record->delete_file()
                                    : files_.session_delete_file(record->user.user_id(), id);
 }

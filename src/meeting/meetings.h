@@ -62,6 +62,8 @@ private:
     class Starting;
     struct Opened;
     Result<Opened> open_channels(const MeetingStart& start, const std::stop_token& stop);
+    std::shared_ptr<MeetingRecord>
+    record_of(const std::string& id) const; // under the lock; or the present one
     void show(std::shared_ptr<MeetingRecord> record, const Json& cards);
     MeetingStatus emit_status_warning(std::optional<std::string> warning);
 

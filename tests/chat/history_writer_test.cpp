@@ -255,16 +255,31 @@ TEST_F(AnAnswer, IsFiledNowhereOnceItsChatIsDeletedHere) {
     ASSERT_TRUE(history.delete_conversation(backend.user(), chat, {}));
     open.forget(chat);
     history.reply_with(open, still_runs, {.task = "Print"});
-    backend.on("POST /api/chat", R"({"success":true,"text":"Yes","conversationId":"c2"})"); // a new one
-    backend.on("DELETE /api/history/conversations/c2", "{}");
-    const auto answer = history.ask_backend(still_runs, {.user_text = "Is it done?"}, {});
-    ASSERT_TRUE(answer) << answer.error().sentence;
-    EXPECT_EQ(answer->conversation_id, std::nullopt);
-    EXPECT_EQ(backend.last_request().path, "/api/history/conversations/c2");
     history.reply_with(open, open.begin_turn(backend.user()), {.task = "Copy"});
     EXPECT_TRUE(eventually([&] { return kept() == "[]"; }));
     workers.finish(10s);
     EXPECT_THAT(filed(), ElementsAre("Sort", "Copy"));
+}
+
+// The backend then files it in a new one.
+TEST_F(AnAnswer, BeginsNoNewChatWhereItsOwnIsDeletedMeanwhile) {
+    backend.on("DELETE /api/history/conversations/c1", "{}");
+    backend.on("DELETE /api/history/conversations/c2", "{}");
+    Workers workers;
+    HistoryWriter history(backend.client, events, workers, backend.folder(), clock);
+    OpenConversation open;
+    const std::string chat =
+        history.reply_with(open, open.begin_turn(backend.user()), {.task = "Sort"}).conversation_id.value();
+    EXPECT_TRUE(eventually([&] { return kept() == "[]"; }));
+    backend.on("POST /api/chat", [&](const ServedRequest&) {
+        EXPECT_TRUE(history.delete_conversation(backend.user(), chat, {}));
+        return ScriptedBackend::reply(R"({"success":true,"text":"Yes","conversationId":"c2"})");
+    });
+    const auto answer =
+        history.ask_backend(open.begin_turn(backend.user()), {.user_text = "Is it done?"}, {});
+    ASSERT_TRUE(answer) << answer.error().sentence;
+    EXPECT_EQ(answer->conversation_id, std::nullopt);
+    EXPECT_EQ(backend.last_request().path, "/api/history/conversations/c2");
 }
 
 TEST_F(AnAnswer, IsForgottenWithItsChat) {

@@ -56,9 +56,9 @@ interface DraftTextProps extends Labelled {
     onFinish: (text: string) => void;
 }
 
-// The same for several lines, of which half may hold: Enter begins a new one.
+// The same for several lines: Enter begins a new one.
 export function DraftText({ value, placeholder, label, onFinish }: DraftTextProps) {
-    const { text, type, finish } = useDraft(value, onFinish);
+    const { text, type, leave } = useDraft(value, onFinish);
     return (
         <textarea
             className="field"
@@ -67,7 +67,7 @@ export function DraftText({ value, placeholder, label, onFinish }: DraftTextProp
             placeholder={placeholder}
             value={text}
             onChange={(event) => type(event.currentTarget.value)}
-            onBlur={finish}
+            onBlur={leave}
             {...useLabel(label)}
         />
     );

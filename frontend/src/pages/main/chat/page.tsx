@@ -127,9 +127,10 @@ export function ChatPage({ tab }: { tab: Tab }) {
         if (conversation.loading.get() !== null) void conversation.load();
     }, [shown, signedIn, conversation]);
 
-    // The Lens may have gone on with it.
+    // The Lens may have gone on with it. Runs and pictures are only here, and would be lost.
     useEvent("open-conversation", (id) => {
-        if (id === tab.subject) void conversation.load();
+        const isInHistory = conversation.turns.get().every(({ run, picture }) => !run && !picture);
+        if (id === tab.subject && isInHistory) void conversation.load();
     });
 
     useEvent("files-dropped", (paths) => {
