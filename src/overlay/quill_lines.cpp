@@ -72,7 +72,8 @@ Result<> PageWork::put_in(std::string_view wanted, std::string_view text, bool i
     else if (lines.front() == wanted)
         TRY(hands.keyboard.press_key_combo("right", window));
     else if (lines.front().contains('\n'))
-        TRY(hands.keyboard.paste_text(text, hands.stop, {}, {window, true}));
+        TRY(wanted.empty() ? hands.keyboard.paste_text(text, hands.stop, {}, {window, true})
+                           : hands.paste_over(wanted, text));
     else if (wanted.empty() || wanted.contains('\n') || is_in_line)
         TRY(type(lines.front()));
     else

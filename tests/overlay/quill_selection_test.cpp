@@ -146,20 +146,20 @@ TEST_F(QuillInAForm, LetsGoOfTheTextWhenTheProgramAnswersLate) {
         SCOPED_TRACE(seconds);
         const fs::path content = folder / fmt::format("content-{}", seconds);
         ASSERT_TRUE(replace_file(folder / "note.tcl", fmt::format(R"(
-            wm title . Note
+            wm title . "Note {0}"
             pack [text .note]
             .note insert end "Teh first line"
             .note mark set insert 1.0
-            bind .note <<Copy>> {{ if {{[.note tag ranges sel] ne ""}} {{ after {}000 }} }}
+            bind .note <<Copy>> {{ if {{[.note tag ranges sel] ne ""}} {{ after {0}000 }} }}
             bind .note <<Modified>> {{
-                set file [open "{}" w]
+                set file [open "{1}" w]
                 puts -nonewline $file [.note get 1.0 "end - 1 char"]
                 close $file
                 .note edit modified 0
             }}
             focus -force .note)",
                                                                   seconds, content.string())));
-        const OpenProgram program({"wish", folder / "note.tcl"}, "Note");
+        const OpenProgram program({"wish", folder / "note.tcl"}, fmt::format("Note {}", seconds));
         auto users_keys = hands.input->hold_users_keys();
         ASSERT_TRUE(users_keys);
         TestKeyboard().press({XKB_KEY_x});
