@@ -42,8 +42,10 @@ export function isMasked(span: Span, text: string): boolean {
     return last.mask.subarray(span.offset, endOf(span)).includes(1);
 }
 
-// What webmail puts above another's mail, which it doesn't mark in the text.
-const quoteBegin = /^[ \t]*(?:On .{1,200} wrote:|From: .{1,200}\n(?:Sent|Date): .*)$(?!\s*>)/m;
+// What webmail puts above another's mail, which it doesn't mark in the text. It tells the time or an address there,
+// which nobody does who quotes a letter or heads a memo.
+const quoteBegin =
+    /^[ \t]*(?:On .{0,200}\w[:@]\w.{0,200} wrote:|From: .{1,200}\n(?:Sent|Date): .*\d:\d.*)$(?!\s*>)/m;
 
 // What somebody else has written, in a mail that answers it.
 export function isQuoted({ offset }: Span, text: string): boolean {

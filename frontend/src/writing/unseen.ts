@@ -63,7 +63,7 @@ interface Words {
     plain: number;
     openers: number; // that nobody knows
 }
-const isEnglish = ({ all, strange }: Words) => 6 * strange <= all;
+const isEnglish = ({ all, strange, plain }: Words) => 6 * strange <= all + 2 * plain;
 // "Onur is" begins with a name, "Toplinjen i" with another language.
 const isName = ({ openers, plain }: Words) => openers === 0 || plain > 0;
 
