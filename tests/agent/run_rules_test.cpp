@@ -368,6 +368,10 @@ TEST(ToolArguments, AreRepaired) {
     for (const Case& expected : cases)
         EXPECT_EQ(check_tool_args(tool_record(expected.tool), expected.given), expected.repaired)
             << expected.given;
+
+    ToolRecord of_server;
+    of_server.declaration.parameters = {{"properties", {{"notify_guests", {{"type", "boolean"}}}}}};
+    EXPECT_EQ(check_tool_args(of_server, {{"notify_guests", "no"}}), Json({{"notify_guests", false}}));
 }
 
 TEST(StepLabels, NameWhatACallDoes) {

@@ -124,7 +124,8 @@ Json check_tool_args(const ToolRecord& tool, Json args) {
             if (auto line = line_of_words(value)) value = std::move(*line);
         if (!value.is_string()) continue;
         const std::string& text = value.get_ref<const std::string&>();
-        if (type == "boolean" && !text.empty() && name.starts_with(text)) // mode="append", mode="a"
+        const bool may_be_mode = type == "boolean" && tool.aliases.contains(name);
+        if (may_be_mode && !text.empty() && name.starts_with(text)) // mode="append", mode="a"
             value = true;
         else if (auto converted = convert(trim(text), type))
             value = std::move(*converted);
