@@ -900,10 +900,10 @@ TEST_F(AnAgentsRun, StopsWhenItGoesInCircles) {
                     [](const ToolCallContext&, const ToolArguments&) { return tool_error("no"); });
     for (int i = 0; i < 6; ++i)
         model.calls("run_command", {{"command", "knock"}});
-    model.says("Nobody opened.");
+    model.gives({Json{{"text", "(1) I knocked."}}, Json{{"text", "(2) Nobody opened.\n"}}});
     const RunEnd end = agent.run("Knock at the door");
     EXPECT_EQ(end.kind, RunEnd::Kind::incomplete);
-    EXPECT_THAT(end.text, StartsWith("Nobody opened.\n\n_(Say"));
+    EXPECT_THAT(end.text, StartsWith("(1) I knocked.\n\n(2) Nobody opened.\n\n_(Say"));
     EXPECT_THAT(last_note(), HasSubstr("it kept repeating the same action without anything changing"));
     EXPECT_THAT(model.requests().back()["tools"], IsEmpty());
     const auto requests = model.requests();

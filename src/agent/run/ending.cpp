@@ -1,7 +1,6 @@
 #include "agent/run/ending.h"
 
 #include "agent/run/left_behind.h"
-#include "agent/run/model/cut_off_reply.h"
 #include "agent/run/model/model_step.h"
 #include "agent/run/prompt/notes.h"
 #include "agent/run/prompt/phrases.h"
@@ -78,13 +77,24 @@ bool claims_success(std::string_view answer) {
     return contains_any_phrase(text_match_key(first_characters(own, 400)), split(done_claims, "|"));
 }
 
+// "Done! I replied to Tom." That is no text that was ordered, unless it shows one.
+bool only_reports(std::string_view answer) {
+    static const RegularExpression report(fmt::format(
+        R"((?si)^\W*(({0})[.!].*\b({0}|[io]n your)\b|I (replied|wrote)\b|I['\x{{2019}}]ve written\b))",
+        done_claims)),
+        text(R"((?m):([\s*]|$)|,\s*$|\n.*\S.*\n.*\S)");
+    return report.found_in(answer) && !text.found_in(answer);
+}
+
 bool claims_what_it_has_not_done(const Run& run, std::string_view answer) {
     if (run.ledger.effects > 0 || is_researcher(run.id) || !run.scratch_files.left().empty()) return false;
     static const RegularExpression place(R"(\b(is|are) (in \S*\.\w|saved))"), // of a letter, or of a mistake
         file(R"(\b[\w-]{2,}\.[a-z]\w{1,3}\b)");
     const bool tells_place = run.standing.undone().empty() && place.found_in(answer);
+    const bool is_no_text =
+        tells_place || file.found_in(answer) || (run.ledger.tool_calls == 0 && only_reports(answer));
     return (tells_place || claims_success(answer)) &&
-           orders_a_deed(own_words_of(run.task), tells_place || file.found_in(answer) ? "" : answer);
+           orders_a_deed(own_words_of(run.task), is_no_text ? "" : answer);
 }
 
 // What speaks against an answer, seen against what the run really did, and whether something has failed. A no
@@ -284,10 +294,14 @@ RunEnd wrap_up(Run& run, const std::string& reason) {
     run.offered = OfferedTools(Json::array());
     const auto reply = agent_step_with_retry(run, Thinking::usual);
     if (run.is_stopped()) return stopped_by_user(run);
-    const std::string report = reply ? said_in(*reply) : "";
-    if (is_blank(report)) return stopped_without_report(run, reason);
+    const Json parts = reply ? list_member(*reply, "parts") : Json::array();
+    std::vector<std::string> report;
+    for (const Json& part : parts)
+        if (const auto text = text_member(part, "text"); text && !is_blank(*text))
+            report.emplace_back(trim(*text));
+    if (report.empty()) return stopped_without_report(run, reason);
     tell_end(run, Ending::unfinished, "Stopped before finishing");
-    return {RunEnd::Kind::incomplete, std::string(trim(report)).append(invitation)};
+    return {RunEnd::Kind::incomplete, join(report, "\n\n").append(invitation)};
 }
 
 RunEnd model_failed(Run& run, const Failure& failure) {
