@@ -156,8 +156,12 @@ void Window::focus() {
     if (isVisible()) come_forward();
     raise();
     activateWindow();
-    // Shown again right after it was hidden, Qt believes that it never lost the focus.
+    // Shown again right after it was hidden, Qt believes that it never lost the focus, and activateWindow()
+    // doesn't change that.
+    QT_WARNING_PUSH
+    QT_WARNING_DISABLE_DEPRECATED
     if (isVisible() && QGuiApplication::focusWindow() == windowHandle()) QApplication::setActiveWindow(this);
+    QT_WARNING_POP
     setFocus(Qt::ActiveWindowFocusReason); // the page, not only its window
     // A window manager may refuse what a program asks for itself. This is the user's wish.
     if (isVisible()) hints_.activate(winId());
