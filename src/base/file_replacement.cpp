@@ -47,7 +47,7 @@ struct FileReplacement::State {
     }
 
     // Whether the new file can be all that the old one is, but for its content. After the last write, which
-    // would take special rights away.
+    // would take special rights away. A server's folder may refuse to set any.
     bool becomes_like_the_old() {
         const int file = content.descriptor();
         struct stat ours;
@@ -55,7 +55,8 @@ struct FileReplacement::State {
         if (::fstat(file, &ours) != 0) return false;
         const bool is_owned = ours.st_uid == old->st_uid && ours.st_gid == old->st_gid;
         return (is_owned || ::fchown(file, old->st_uid, old->st_gid) == 0) &&
-               carry_attributes(target, file, access) && ::fchmod(file, mode()) == 0;
+               carry_attributes(target, file, access) &&
+               ((ours.st_mode & 07777) == mode() || ::fchmod(file, mode()) == 0);
     }
 };
 

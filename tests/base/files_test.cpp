@@ -3,11 +3,16 @@
 #include "support/test_folder.h"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 
 #include <signal.h>
+#include <thread>
 #include <unistd.h>
 
 namespace zizo {
@@ -68,6 +73,29 @@ TEST(ReplacingAFile, IsForTheOwnerAloneWhereAsked) {
     ::chmod((folder / "state/file").c_str(), 0644);
     ASSERT_TRUE(replace_file(folder / "state/file", "secret", Access::only_the_owner));
     EXPECT_EQ(mode_of(folder / "state/file"), 0600u);
+}
+
+// The system then refuses this thread what it refuses everybody in a server's folder that a file manager has
+// mounted: to set rights, and to write into a file that is there.
+void work_as_in_a_mounted_folder() {
+    sock_filter rules[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fchmod, 1, 0),
+                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_fallocate, 0, 1),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog filter{std::size(rules), rules};
+    ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+}
+
+TEST(WritingAFile, WorksInAMountedFolder) {
+    const TestFolder folder;
+    ASSERT_TRUE(replace_file(folder / "file", "old", Access::only_the_owner));
+    std::thread([&] {
+        work_as_in_a_mounted_folder();
+        EXPECT_TRUE(write_into_file(folder / "file", "new"));
+    }).join();
+    EXPECT_EQ(read_file(folder / "file"), "new");
 }
 
 TEST(WritingAFile, LeavesTheOldOneWhenTheDiskIsFull) {
