@@ -28,7 +28,7 @@ bool write_sheet(std::string& text, const SheetWindow& window) {
     text += fmt::format("## Sheet: {} ({} rows x {} columns)\n", window.sheet, window.total_rows,
                         window.total_cols);
     for (const auto& row : window.rows) {
-        text += replace_all(join(row, "\t"), "\n", " ");
+        text += join(row, "\t");
         const bool is_enough = text.size() >= longest_document_text;
         text += '\n';
         if (is_enough) return false;

@@ -112,6 +112,17 @@ TEST_F(AnAdvisedCommand, ReadsWhatReadFileCannot) {
     EXPECT_THAT(text_after(way.substr(0, then), way.substr(then + 17)), HasSubstr("Größe der Dübel"));
 }
 
+TEST_F(AnAdvisedCommand, ChangesLinesInACellAsReadFileShowsThem) {
+    const fs::path table = converted("Customers.csv", "Meier,\"Ring 1\nDresden\"\n", "xlsx");
+    const std::string shown = call("read_file", {{"path", table}}).data.value("content", ""),
+                      address = shown.substr(shown.find("Ring 1"), sizeof "Ring 1\nDresden" - 1);
+    std::string command = call("edit_file", {{"path", table}, {"old_text", address}, {"new_text", "-"}})
+                              .data.value("error", "");
+    command.erase(0, command.find("python3"));
+    command = replace_all(replace_all(command, "OLD WORDS", address), "NEW WORDS", "Ring 5\nDresden");
+    EXPECT_THAT(text_after(command, table), HasSubstr("Ring 5"));
+}
+
 TEST_F(AnAdvisedCommand, ChangesANumberAndWhatIsCalculatedFromIt) {
     const std::string sums =
         R"XML(<?xml version="1.0" encoding="UTF-8"?>
