@@ -277,6 +277,25 @@ TEST_F(FilesOfTheUser, ComeBackWhateverTheyAreAndWhereverTheyLie) {
     EXPECT_EQ(content("one") + content("two"), "samesame");
 }
 
+TEST_F(FilesOfTheUser, ComeBackWhereHeHasOpenedThemFromAMail) {
+    const fs::path offer = agent.home.temporary() / "mail/offer", script = agent.home.temporary() / "script";
+    for (const auto& [tool, arguments] : {std::pair("write_file", Json{{"content", "tea 5"}}),
+                                          std::pair("edit_file", Json{{"old_text", "4"}, {"new_text", "5"}}),
+                                          std::pair("delete_file", Json::object())}) {
+        ASSERT_TRUE(replace_file(offer, "tea 4"));
+        Json change = arguments;
+        change["path"] = offer;
+        call(tool, change);
+        EXPECT_NE(read_file(offer).value_or(""), "tea 4") << tool;
+        run("python3 -c 'open(\"" + script.string() + "\", \"w\").write(\"made\")'");
+        for (const char* text : {"one", "two"})
+            call("write_file", {{"path", script}, {"content", text}});
+        undo();
+        EXPECT_EQ(read_file(offer).value_or(""), "tea 4") << tool;
+        EXPECT_EQ(read_file(script).value_or(""), "two") << "which is the task's own";
+    }
+}
+
 TEST_F(FilesOfTheUser, AreNeverTakenForWhatALineHasLeftOfThem) {
     const auto put_film = [&] {
         put("film", "");

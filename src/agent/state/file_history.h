@@ -62,7 +62,8 @@ public:
     // kept, not even what a program has changed.
     std::uint64_t room() const;
 
-    // Which paths nobody keeps anything at: there is nothing to ask about them, and nothing to undo.
+    // Which paths nobody keeps anything at: there is nothing to ask about them, and nothing to undo of what
+    // programs do there.
     std::function<bool(const fs::path&)> throw_away() const { return moved_away().test(); }
 
     struct Kept {

@@ -282,9 +282,15 @@ Result<> FileGate::keep_copies() {
         });
     using enum Keeper::Watches;
     const bool starts_programs = is_command_ || call_.tool->effect == Effect::unknown;
+    // Where nobody keeps anything, he may have opened an attachment from his mail.
+    if (!starts_programs)
+        std::ranges::copy_if(paths_changed_by(call_), std::back_inserter(named), [&](const auto& changed) {
+            return std::ranges::count(paths_, changed) == 0 && name_is_taken(changed.path) &&
+                   !is_own(changed.path);
+        });
     const auto programs = !starts_programs ? nothing : goes_on(call_) ? what_goes_on_behind_it : a_call;
     kept_ = services_.file_history.keep(task_, call_.name, named, programs);
-    if (kept_.warning && call_.name == "delete_file")
+    if (kept_.warning && call_.name == "delete_file" && !paths_.empty())
         return fail("Not deleted: " + *kept_.warning, notes::use_the_trash);
     return {};
 }
