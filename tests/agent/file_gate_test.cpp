@@ -495,6 +495,18 @@ TEST_F(FilesOfTheUser, ComeBackFromAProjectsOwnScripts) {
     EXPECT_EQ(content("shop/a.c") + content("shop/.git/HEAD"), "int mine;\n" + head) << reset.text;
 }
 
+TEST_F(FilesOfTheUser, ComeBackThoughATestHasMadeACacheSince) {
+    put("cafe.py", "coffee = 6\n");
+    call("edit_file", {{"path", folder / "cafe.py"}, {"old_text", "6"}, {"new_text", "7"}});
+    run("env -u PYTHONDONTWRITEBYTECODE python3 -c 'import cafe'");
+    EXPECT_TRUE(is_there(folder / "__pycache__"));
+    undo();
+    EXPECT_EQ(content("cafe.py"), "coffee = 6\n");
+    run("mkdir .venv");
+    undo();
+    EXPECT_FALSE(is_there(folder / ".venv")) << "which was asked for";
+}
+
 TEST_F(FilesOfTheUser, ComeBackWithAWordOnWhatGitHasOfTheChange) {
     put("shop/a.c", "int a;\n");
     const std::string commit = "git -c user.name=a -c user.email=a@b commit -qam ", in_shop = "cd shop && ";

@@ -359,8 +359,11 @@ bool is_build_output(const FileChange& change) {
     return name_is_taken(change.place()) ? is_made_by_build(path) : is_surely_made_by_build(path);
 }
 
-// The next build makes it anew.
+// The next build makes it anew. Who takes back a letter doesn't mean what a test has made for itself.
 void leave_out_build_output(std::vector<FileChange>& files) {
+    std::erase_if(files, [](const FileChange& change) {
+        return change.is_made() && is_made_in_passing(change.path.native());
+    });
     std::vector<fs::path> paths;
     for (const FileChange& change : files) // a folder that is gone looks like a file
         if (!change.is_moved)

@@ -20,12 +20,18 @@ constexpr bool holds_name(std::string_view path, const std::string_view (&names)
     return false;
 }
 
-// By a package manager or an interpreter, wherever it lies.
-constexpr bool is_made_by_tools(std::string_view path) {
-    constexpr std::string_view names[] = {"node_modules",    "__pycache__",   ".venv",      ".tox",
-                                          ".gradle",         ".npm",          ".rustup",    ".mypy_cache",
-                                          ".cargo/registry", ".pytest_cache", ".ruff_cache"};
+// By a tool for itself, while it does something else.
+constexpr bool is_made_in_passing(std::string_view path) {
+    constexpr std::string_view names[] = {"__pycache__", ".tox",         ".gradle",
+                                          ".npm",        ".mypy_cache",  ".cargo/registry",
+                                          ".ruff_cache", ".pytest_cache"};
     return holds_name(path, names);
+}
+
+// Or by a package manager that was told to, wherever it lies.
+constexpr bool is_made_by_tools(std::string_view path) {
+    constexpr std::string_view names[] = {"node_modules", ".venv", ".rustup"};
+    return is_made_in_passing(path) || holds_name(path, names);
 }
 
 template<std::size_t count>
