@@ -397,6 +397,7 @@ TEST_F(AJob, ThatHasChangedNothingHasAnswered) {
         bool is_told;
     } cases[] = {
         {"no-such-program offer.txt -", "What does it say?", "Das Dach kostet 4.000 EUR.", false},
+        {"pandoc list.txt -t plain", "What does it say?", "Das Dach kostet 4.000 EUR.", false},
         {"sh -c 'echo react 17 18; exit 1'", "Which packages are out of date?", "Nur react.", false},
         {"cat gone.txt", "Was steht darin?", "Es ist nicht da.", false},
         {"mkdir -p /tmp/a-b && cp gone.txt /tmp/a-b/c.txt", "Was steht darin?", "Nichts.", false},

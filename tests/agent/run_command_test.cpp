@@ -380,6 +380,10 @@ TEST_F(Commands, TellANoFromAFailure) {
         {"mkdir -p Backup; cp Pictures/* Backup/", false},
         {"mv *.gif Backup/ 2>/dev/null", false},
         {"rm *.gif 2>/dev/null", false},
+        // `tar` says it of files that change meanwhile, and has packed them.
+        {"n=a; tar cf $n.tar list; echo milk > list; tar df $n.tar 2>/dev/null && ls", true},
+        {"tar cf a.tar list; echo milk > list; tar df a.tar && mv a.tar b.tar", false},
+        {"tar cf a.tar list; echo milk > list; tar df a.tar && tar cf b.tar list", false},
     };
     for (const auto& [line, is_a_no] : cases) {
         run("echo tea > list");

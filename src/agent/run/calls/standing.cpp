@@ -26,7 +26,7 @@ std::string told_as(const ToolCall& call) {
 
 // One file into another, as by `convert scan.png scan.pdf`.
 bool turns_into_another(const PlainCommand& command) {
-    return is_listed(command.program, "convert ffmpeg magick pandoc pdfunite rsync soffice") &&
+    return is_listed(command.program, "convert ffmpeg magick pdfunite rsync soffice") &&
            command.operands().size() > 1;
 }
 

@@ -39,7 +39,7 @@ constexpr Row table[] = {
      "libreoffice ln localc lowriter magick mediainfo mkdir mktemp mlr montage nano notify-send objdump "
      "ocrmypdf od optipng pandoc paste patch pdfimages pdfinfo pdflatex pdfseparate pdftk pdftocairo "
      "pdftohtml pdftoppm pdftotext pdfunite pngquant ps2pdf qpdf readelf recode rename rev rmdir "
-     "rsvg-convert sed shellcheck shuf soffice sox split ssconvert strings strip tar tee tesseract touch "
+     "rsvg-convert sed shellcheck shuf soffice sox split ssconvert strings strip tee tesseract touch "
      "tree unar unexpand unoconv unrar unxz unzip unzstd wkhtmltopdf xcf2png xdg-open xelatex xmllint xxd xz "
      "zcat zipinfo zstd"},
     {handles_files | edits_in_place,
@@ -49,7 +49,7 @@ constexpr Row table[] = {
     {handles_files | takes_folders_with_r,
      "chgrp chmod chown cp rm scp"},
     {handles_files | says_no,
-     "zgrep"},
+     "tar zgrep"}, // a file has changed while it was packed
     {handles_files | fetches,
      "aria2c curl fetch wget"},
     {handles_files | fetches_projects,

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <fcntl.h>
+#include <ranges>
 #include <set>
 #include <span>
 
@@ -128,6 +129,23 @@ bool stands_alone(std::string_view line, const ShellCommand& command, const Shel
     return between.find_first_of(";\n") != between.npos && !between.contains("||") && !between.contains("&&");
 }
 
+// Each word as it is written: bash tells the name of a variable, and not its value.
+std::string as_typed(std::string_view text, const ShellCommand& command) {
+    std::string words;
+    for (const ShellWord& word : command.words)
+        words.append(text.substr(word.begin, word.end - word.begin)).append(" ");
+    return words;
+}
+
+// `tar czf shop.tgz shop && rm -r shop`
+bool is_followed_by_work(const ReadLine& line, std::string_view command) {
+    for (const ShellCommand& later : line.written().commands | std::views::reverse) {
+        if (as_typed(line.text(), later) == command) return false;
+        if (works(&later) && !is_listed(program_of(later), ends_of_groups)) return true;
+    }
+    return false;
+}
+
 } // namespace
 
 ExitCodes::ExitCodes(const ReadLine& line) : line_(&line), had_nothing_to_take_(has_nothing_to_take(line)) {
@@ -204,11 +222,14 @@ bool ExitCodes::has_found_nothing(std::string_view last_command, std::string_vie
     const bool is_told = !commands.empty() && commands.back().subshells.empty() &&
                          !line_->text().contains("while ") && !line_->text().contains("until ");
     const ShellLine told = read_shell_line(is_told ? last_command : "");
+    const std::string_view text = told.commands.empty() ? line_->text() : last_command;
     bool finds_nothing = false;
     for (const ShellCommand& command : told.commands.empty() ? commands : told.commands) {
         const std::string program = program_of(command);
         if (program.empty() || is_listed(program, ends_of_groups)) continue;
         if (has_failed(&command, 1, error)) return false;
+        // It asks nothing on which the rest of the line could depend.
+        if (program == "tar" && is_followed_by_work(*line_, as_typed(text, command))) return false;
         finds_nothing |= does(program, says_no) || works(&command);
     }
     return finds_nothing;
