@@ -314,6 +314,11 @@ TEST_F(Commands, FailWithWhatFailedBeforeAPipe) {
         {"sh -c 'exit 2' | cat; echo ${PIPESTATUS[0]} $?", 2},
         {"for i in 1 2; do sh -c 'exit 2' | cat; done && ls / | cat | head -1", 2},
         {"IFS=,; (cd /; sh -c 'exit 5') | cat", 5},
+        {"(sh -c 'exit 6') 2> /dev/null | cat", 6},
+        {"{ [ -d / ] || mkdir x; sh -c 'exit 7'; } | cat", 7},
+        {"mkdir -p x; for f in *; do [ -d $f/x ] && echo $f; done | sort", 0},
+        {"ls / | while read -r f; do [ -d /$f ] || continue; [ -f /$f ] && echo $f; done | cat", 0},
+        {"(grep x /dev/null) 2> /dev/null | cat", 0},
         {"sh -c 'exit 2' | cat; sh -c 'exit 0'", 0},      // later work counts
         {"sh -c 'exit 0' | tail -3; ls /gone | head", 0}, // bash can't tell the two pipes apart
         {"sh -c 'exit 0' | cat; echo done", 0},

@@ -22,11 +22,15 @@ namespace zizo {
 
 namespace {
 
-bool only_looks(const ShellCommand& command) { return zizo::only_looks(as_written(command)); }
-bool works(const ShellCommand* command) { return !command || !only_looks(*command); }
-
 std::string program_of(const ShellCommand& command) {
     return command.words.empty() ? "" : command.words[0].text;
+}
+
+// The words of the shell that lead through loops and groups do nothing themselves.
+bool works(const ShellCommand* command) {
+    const std::string program = command ? program_of(*command) : "";
+    return !program.empty() && !is_listed(program, ends_of_groups) &&
+           !is_listed(program, "break continue for select") && !only_looks(as_written(*command));
 }
 
 // "mv: cannot move 'old' to a subdirectory of itself, 'old/old'" and "mv: 'a' and 'a' are the same file", in
@@ -102,7 +106,7 @@ bool misses_only_patterns(const ReadLine& line, std::string_view program) {
 // As far as one knows before it runs, when other commands may still make something.
 bool has_nothing_to_take(const ReadLine& line) {
     const auto makes_no_file = [](const PlainCommand& command) {
-        return takes_files(command.program) || zizo::only_looks(command) ||
+        return takes_files(command.program) || only_looks(command) ||
                is_listed(command.program, "done for mkdir");
     };
     return std::ranges::all_of(line.runs().commands, makes_no_file) &&
@@ -110,14 +114,25 @@ bool has_nothing_to_take(const ReadLine& line) {
                                [](const Taken& taken) { return files_named(taken.name).empty(); });
 }
 
+// Which command in a group answers for its exit code; null: it can't have failed. A `read` says no at the end
+// of what it reads.
+const ShellCommand* last_work(std::span<const ShellCommand> group) {
+    for (const ShellCommand& command : group | std::views::reverse)
+        if (works(&command) && program_of(command) != "read") return &command;
+    return nullptr;
+}
+
 // What the last command of a pipe reads from.
 std::vector<const ShellCommand*> piped_into(const std::vector<ShellCommand>& commands, std::size_t last) {
     std::vector<const ShellCommand*> part;
     for (; commands[last].fed_by; last = *commands[last].fed_by)
         part.insert(part.begin(), &commands[*commands[last].fed_by]);
-    const auto before = std::span(commands).first(last);
-    const bool are_harmless = !before.empty() && std::ranges::all_of(before, only_looks);
-    if (commands[last].fed_by_others) part.insert(part.begin(), are_harmless ? &before.back() : nullptr);
+    if (commands[last].fed_by_others)
+        part.insert(part.begin(), nullptr);
+    else if (part.empty() || !part.front()->words.empty()) // "(…) 2> log" is a command without words
+        return part;
+    const auto group = commands[last].group || last == 0 ? commands[last].group : commands[last - 1].group;
+    part.front() = last_work(std::span(commands).first(last).subspan(group.value_or(0)));
     return part;
 }
 
@@ -141,7 +156,7 @@ std::string as_typed(std::string_view text, const ShellCommand& command) {
 bool is_followed_by_work(const ReadLine& line, std::string_view command) {
     for (const ShellCommand& later : line.written().commands | std::views::reverse) {
         if (as_typed(line.text(), later) == command) return false;
-        if (works(&later) && !is_listed(program_of(later), ends_of_groups)) return true;
+        if (works(&later)) return true;
     }
     return false;
 }
@@ -208,7 +223,7 @@ void ExitCodes::have_told_by(ProcessSpec& bash) const {
 bool ExitCodes::has_failed(const ShellCommand* command, int exit_code, std::string_view error) const {
     constexpr int reader_had_enough = 141, as_curl_says_it = 23;
     if (exit_code == 0 || exit_code == reader_had_enough || !works(command)) return false;
-    const std::string program = command ? program_of(*command) : "";
+    const std::string program = program_of(*command);
     const auto has_done_all = [&] {
         return lies_there_already(error) || (!had_nothing_to_take_ && misses_only_patterns(*line_, program));
     };
@@ -226,7 +241,6 @@ bool ExitCodes::has_found_nothing(std::string_view last_command, std::string_vie
     bool finds_nothing = false;
     for (const ShellCommand& command : told.commands.empty() ? commands : told.commands) {
         const std::string program = program_of(command);
-        if (program.empty() || is_listed(program, ends_of_groups)) continue;
         if (has_failed(&command, 1, error)) return false;
         // It asks nothing on which the rest of the line could depend.
         if (program == "tar" && is_followed_by_work(*line_, as_typed(text, command))) return false;
@@ -244,9 +258,8 @@ ExitCodes::Verdict ExitCodes::judge(int exit_code, std::string_view error) const
     for (std::size_t place = 0; ends.size() >= part_.size() && place < part_.size(); ++place)
         if (const int end = std::atoi(std::string(ends[place]).c_str()); has_failed(part_[place], end, error))
             return {end, fmt::format("Exit code {} is that of {}.\n", end,
-                                     ends.size() > 1 || !part_[0]
-                                         ? "a command before the pipe"
-                                         : program_of(*part_[0]) + ", before the last commands")};
+                                     ends.size() > 1 ? "a command before the pipe"
+                                                     : program_of(*part_[0]) + ", before the last commands")};
     return {exit_code, "", line_ && exit_code == 1 && has_found_nothing(told.substr(end_of_codes), error)};
 }
 

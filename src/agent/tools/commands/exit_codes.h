@@ -32,7 +32,7 @@ private:
 
     const ReadLine* line_ = nullptr;
     bool had_nothing_to_take_ = false;      // for `cp`, `mv` and `rm`, so these have failed
-    std::vector<const ShellCommand*> part_; // whose ends count; null: a group, of which little is known
+    std::vector<const ShellCommand*> part_; // whose ends count; null: a group that only looks
     std::string sign_;                      // how many ends it has, and for a single command its program
     Descriptor told_, tells_;
 };
