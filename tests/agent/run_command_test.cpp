@@ -335,6 +335,10 @@ TEST_F(Commands, FailWithWhatFailedBeforeAPipe) {
         EXPECT_EQ(result["stderr"].get<std::string>().contains("before the pipe"), exit_code != 0) << result;
     }
     EXPECT_EQ(run("sh -c 'exit 2' | cat; echo ${PIPESTATUS[0]} $?").data["stdout"], "2 0\n");
+    const Json after_a_loop =
+        run("for i in {1..10000}; do :; done; trap -p DEBUG; sh -c 'exit 2' | cat").data;
+    EXPECT_EQ(after_a_loop["exit_code"], 2);
+    EXPECT_EQ(after_a_loop["stdout"], "") << "it would take many times as long";
 }
 
 TEST_F(Commands, FailWithWhatFailedBeforeTheLastLook) {

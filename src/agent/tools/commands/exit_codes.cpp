@@ -203,16 +203,18 @@ ExitCodes::ExitCodes(const ReadLine& line) : line_(&line), had_nothing_to_take_(
 
 void ExitCodes::have_told_by(ProcessSpec& bash) const {
     if (!tells_) return;
-    // What runs between two commands must leave "$_" as it is: `mkdir a; cd $_` would lead home.
+    const std::string look = fmt::format(
+        R"(zizo_ends=("${{PIPESTATUS[@]}}") zizo_word=$_; [[ "${{#zizo_ends[@]}} $zizo_last " != '{}'* ]] || )"
+        R"(zizo_told="${{zizo_ends[@]}}"; )",
+        sign_);
+    // What runs between two commands must leave "$_" as it is: `mkdir a; cd $_` would lead home. It takes ten
+    // times as long as most of them, so a long loop is left alone.
     const std::string between = fmt::format(
-        "{{ zizo_ends=(\"${{PIPESTATUS[@]}}\") zizo_word=$_; [[ \"${{#zizo_ends[@]}} $zizo_last \" != '{}'* "
-        "]] "
-        "|| zizo_told=\"${{zizo_ends[@]}}\"; [[ $BASH_COMMAND == exit || $BASH_COMMAND == *{}* ]] || "
-        "zizo_last=$BASH_COMMAND; "
-        ": \"$zizo_word\"; }} 2> /dev/null",
-        sign_, line_variable);
-    constexpr const char* at_exit =
-        R"({ printf '%s\n%.900s' "${zizo_told-}" "$zizo_last" >&$zizo_tells; } 2> /dev/null)";
+        "{{ {}[[ $BASH_COMMAND == exit || $BASH_COMMAND == *{}* ]] || zizo_last=$BASH_COMMAND; "
+        "(( ++zizo_count < 10000 )) || {{ trap - DEBUG; zizo_last=; }}; : \"$zizo_word\"; }} 2> /dev/null",
+        look, line_variable);
+    const std::string at_exit =
+        "{ " + look + R"(printf '%s\n%.900s' "${zizo_told-}" "$zizo_last" >&$zizo_tells; } 2> /dev/null)";
     // Opened at once: the line may be left running, and by its end the number is that of another file.
     bash.arguments.back().insert(
         0, fmt::format("exec {{zizo_tells}}> /proc/{}/fd/{}; trap \"$1\" DEBUG; trap \"$2\" EXIT; shift 2; ",
