@@ -102,6 +102,12 @@ TEST_F(AJob, IsNotDoneWhileItsFileLiesWhereTheUserDoesNotLook) {
     model.calls("run_command", {{"command", "sh draw.sh"}}).says("Fertig.").says("Fertig.");
     agent.run("Zeichne ein Diagramm");
     EXPECT_THAT(last_note(), AllOf(HasSubstr("chart.svg"), Not(HasSubstr("draw.sh"))));
+    model.calls("run_command",
+                {{"command", "echo 'echo o > plan.svg' > plan.sh; sh plan.sh; echo tea > list; "
+                             "echo milk >> list; sed -i s/tea/Tea/ list; cat list"}});
+    model.says("Fertig.").says("Fertig.");
+    agent.run("Zeichne einen Plan");
+    EXPECT_THAT(last_note(), AllOf(HasSubstr("plan.svg"), HasSubstr("/list"), Not(HasSubstr("plan.sh"))));
 }
 
 TEST_F(AJob, HasItsThrowAwayFilesForItselfAndForTheNextOneInItsConversation) {

@@ -298,16 +298,18 @@ bool may_change_something(const ToolCall& call) {
                                                 : call.tool->effect > Effect::own;
 }
 
+bool does_more_than_look(const PlainCommand& command) {
+    const auto is_kept = [](const std::string& file) { return file != "/dev/null"; };
+    return std::ranges::any_of(command.writes, is_kept) || !only_looks(command);
+}
+
 bool does_more_than_look(const ToolCall& call) {
     if (call.tool->effect != Effect::command) return call.tool->effect != Effect::none;
-    const auto only_tells = [](const PlainCommand& command) {
-        const auto is_kept = [](const std::string& file) { return file != "/dev/null"; };
-        return std::ranges::none_of(command.writes, is_kept) && only_looks(command);
-    };
+    const auto does_more = [](const PlainCommand& command) { return does_more_than_look(command); };
     const ReadLine& line = line_of(call);
     return !line.is_read_only() &&
            (line.runs().runs_unseen_code || line.runs().commands.empty() ||
-            !std::ranges::all_of(line.runs().commands, only_tells) || !line.runs().in_scripts.empty());
+            std::ranges::any_of(line.runs().commands, does_more) || !line.runs().in_scripts.empty());
 }
 
 } // namespace zizo

@@ -53,5 +53,6 @@ ToolCall typed_line(const std::string& line, TypedInto into, const std::filesyst
 bool may_change_something(const ToolCall& call);
 // Whether it does anything but look, by what is known of its programs.
 bool does_more_than_look(const ToolCall& call);
+bool does_more_than_look(const PlainCommand& command);
 
 } // namespace zizo

@@ -72,11 +72,6 @@ bool holds_its_text(const PlainCommand& command, const std::string& file) {
            !std::ranges::all_of(words, is_made) && std::ranges::none_of(words, keeps_old_text);
 }
 
-bool edits_its_files(const PlainCommand& command) {
-    return does(command.program, edits_in_place) ||
-           (is_listed(command.program, "sed perl ruby") && command.has_switch("i", "--in-place"));
-}
-
 // zip -m
 bool deletes_what_it_packs(const PlainCommand& command) {
     if (command.program == "zip") return command.has_switch("m", "--move");

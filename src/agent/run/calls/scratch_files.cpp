@@ -1,9 +1,12 @@
 #include "agent/run/calls/scratch_files.h"
 
 #include "agent/safety/call_reading.h"
+#include "agent/safety/commands/programs.h"
 #include "agent/state/paths.h"
+#include "base/file_names.h"
 #include "base/files.h"
 #include "base/folder_entries.h"
+#include "base/text.h"
 
 #include <algorithm>
 
@@ -16,6 +19,19 @@ bool runs_in_scratch(const ToolCall& call) {
     if (call.tool->effect != Effect::command) return false;
     const auto folder = ToolArguments(call.args).trimmed("cwd");
     return !folder || path_within_dir(resolve_agent_path(*folder), agent_scratch_dir());
+}
+
+// `printf … > trip.csv && soffice --convert-to xlsx trip.csv`: the table was only made for the workbook.
+bool is_used_by(const ReadLine& line, const fs::path& file) {
+    const std::string name = file.filename();
+    bool is_made = false;
+    for (const PlainCommand& command : line.runs().commands) {
+        const bool takes_it =
+            (command.text() + " " + join(command.reads, " ") + " " + command.input).contains(name);
+        if (is_made && takes_it && does_more_than_look(command) && !edits_its_files(command)) return true;
+        is_made |= takes_it || join(command.writes, " ").contains(name);
+    }
+    return false;
 }
 
 } // namespace
@@ -46,7 +62,7 @@ void ScratchFiles::call_succeeded(const ToolCall& call) {
     if (!runs_in_scratch(call)) return;
     for (const auto& [file, time] : times_there())
         if (const auto known = before_.find(file); known == before_.end() || known->second != time)
-            written_.insert(file);
+            if (is_folder(file) || !is_used_by(line_of(call), file)) written_.insert(file);
 }
 
 std::vector<std::string> ScratchFiles::left() const {

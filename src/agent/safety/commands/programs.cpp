@@ -281,6 +281,11 @@ bool is_read_only(const ReadLine& line) {
            std::ranges::none_of(commands, may_change_something);
 }
 
+bool edits_its_files(const PlainCommand& command) {
+    return does(command.program, edits_in_place) ||
+           (is_listed(command.program, "sed perl ruby") && command.has_switch("i", "--in-place"));
+}
+
 bool only_handles_files(const PlainCommand& command) {
     return does(command.program, handles_files) || looks(command);
 }

@@ -37,6 +37,8 @@ bool surely_only_looks(const PlainCommand& command);
 // "Ask first" let pass.
 bool is_read_only(const ReadLine& line);
 
+bool edits_its_files(const PlainCommand& command); // in place
+
 // It looks at files, copies, moves, packs, compares, edits or converts them, whatever a stranger has put into
 // these and beside them.
 bool only_handles_files(const PlainCommand& command);
