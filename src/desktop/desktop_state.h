@@ -52,7 +52,6 @@ struct LastUse {
     bool went_through_desktop = false; // a menu of the desktop's or Alt+Tab, which lead to any window
     bool may_open_cell = false;        // which would close without the keyboard
     bool went_on_to_next = false;      // field or cell, which nobody has chosen
-    bool names_cell = false;           // in the box that a spreadsheet has for that
     bool has_menu = false;             // open, when it looked afterwards
 
     // A dialog. What was pressed lights up at once, and what was written shows or closes its suggestions; the

@@ -533,6 +533,10 @@ TEST_F(Office, AsksBeforeARowReplacesWhatStandsBesideItsFirstCell) {
     EXPECT_THAT(agent.call("type_text", {{"text", row}}), HasSubstr(R"(C2, which holds \"pays late\")"));
     ASSERT_TRUE(agent.clipboard->set_text(row));
     EXPECT_THAT(agent.call("press_key", {{"keys", "ctrl+v"}}), HasSubstr(R"(C2, which holds \"pays late\")"));
+    agent.call("type_text", {{"text", "4711\t"}});
+    EXPECT_THAT(agent.call("type_text", {{"text", "called\n"}}),
+                HasSubstr(R"(C2, which holds \"pays late\")"))
+        << "value by value";
 }
 
 TEST_F(Office, TakesALetterAndShowsItsDialogs) {

@@ -222,8 +222,6 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const bool replaces_nothing = covered && covered->empty();
     const bool is_asked_about = by_paste && trim(text).contains('\n'); // by Calc, how to paste it
     if (covered && !replaces_nothing && !is_asked_about) return would_replace(*covered);
-    const bool in_field =
-        is_calc(window) && desktop.keyboard.has_field(window, context.stop); // to name a cell
     const auto how =
         enter_text(desktop.keyboard, text, by_paste, addressee_in(focus, context), context.stop,
                    [&] { return replaces_nothing && confirm_rows(desktop, window, context.stop); });
@@ -233,8 +231,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
                                 "cell from which on all that they cover is empty.",
                                 covered.value_or("cells that can't be read now")));
     if (!how) return fail("typing task failed: " + how.error().sentence);
-    context.desktop.last_use.went_on_to_next = is_ended && !in_field;
-    context.desktop.last_use.names_cell = in_field && !is_ended;
+    context.desktop.last_use.went_on_to_next = is_ended;
     if (may_open_cell && desktop.keyboard.types_into_cell(window, context.stop))
         context.desktop.writes_in_cell = window.id;
     if (window.owner != 0 && text.ends_with('\n'))
@@ -301,10 +298,9 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     const WindowId window = now.window.id;
     const std::string note = now.note ? fmt::format(" ({})", *now.note) : "";
     if (window != 0 && replaces_selection(first)) TRY(spare_users_selection(desktop, context, now.window));
-    const bool names_cell = run.last_use.names_cell;
     desktop.window_of(context).note_use(window, std::ranges::any_of(lower_combos, leaves_cell));
     run.last_use.may_open_cell = last == "f2";
-    run.last_use.went_on_to_next = (is_enter(last) || last == "tab") && !names_cell;
+    run.last_use.went_on_to_next = is_enter(last) || last == "tab";
     run.last_use.went_through_desktop = std::ranges::any_of(lower_combos, is_for_desktop);
     using enum LastUse::Answered;
     if (now.window.owner != 0 && is_enter(last))
