@@ -492,6 +492,22 @@ TEST_F(DesktopTools, SayWhetherATypedTextArrived) {
     EXPECT_FALSE(call("type_text", {{"text", "Dear Ann"}}).contains("verified"));
 }
 
+// Of a letter the picture shows too little, and a text as short stands anywhere.
+TEST_F(DesktopTools, KnowThatATextTakesSingleLettersAndLineEnds) {
+    call("press_key", {{"keys", "f5"}}); // whether the program may be controlled
+    using enum FocusedControl::Kind;
+    const auto is_done = [&](FocusedControl::Kind control, const char* tool, Json arguments) {
+        focus.control = {control};
+        return run.call(tool, std::move(arguments)).changed == true;
+    };
+    EXPECT_TRUE(is_done(lines, "type_text", {{"text", "B\n"}}));
+    EXPECT_FALSE(is_done(lines, "type_text", {{"text", "Dear Ann"}})) << "which is looked for";
+    EXPECT_FALSE(is_done(line, "type_text", {{"text", "B"}}));
+    EXPECT_TRUE(is_done(lines, "press_key", {{"keys", "backspace, B, enter"}}));
+    EXPECT_FALSE(is_done(lines, "press_key", {{"keys", "B, ctrl+s"}}));
+    EXPECT_FALSE(is_done(line, "press_key", {{"keys", "enter"}}));
+}
+
 TEST_F(DesktopTools, LeaveACellOpenForTheNextReply) {
     const DesktopWindow list{.id = 7, .title = "List", .program = "tags"}, diary{.id = 8, .title = "Diary"};
     const auto keeps_keyboard = [&](const char* tool, Json arguments) {

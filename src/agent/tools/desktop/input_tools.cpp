@@ -149,6 +149,12 @@ void verify(const AgentDesktop& desktop, const std::string& text, std::stop_toke
                        "before relying on it (some apps do not expose their text).";
 }
 
+// It takes each letter and line end, of which the picture shows too little to tell.
+bool text_has_keyboard(const AgentDesktop& desktop, const ToolCallContext& context,
+                       const DesktopWindow& window) {
+    return desktop.keyboard.control_in(window, context.stop).kind == FocusedControl::Kind::lines;
+}
+
 // He may have marked a letter only to say which one he means.
 Result<> spare_users_selection(const AgentDesktop& desktop, const ToolCallContext& context,
                                const DesktopWindow& window) {
@@ -222,6 +228,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
     const bool replaces_nothing = covered && covered->empty();
     const bool is_asked_about = by_paste && trim(text).contains('\n'); // by Calc, how to paste it
     if (covered && !replaces_nothing && !is_asked_about) return would_replace(*covered);
+    const bool is_surely_written = probe_of(text).empty() && text_has_keyboard(desktop, context, window);
     const auto how =
         enter_text(desktop.keyboard, text, by_paste, addressee_in(focus, context), context.stop,
                    [&] { return replaces_nothing && confirm_rows(desktop, window, context.stop); });
@@ -246,7 +253,9 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
             "Markdown was converted to plain text for this app (pass format=\"raw\" to type it verbatim).";
     if (const auto note = is_calc(window) ? note_on_decimals(text) : std::nullopt) data["numbers"] = *note;
     if (app != AppKind::terminal && app != AppKind::other) verify(desktop, text, context.stop, data);
-    return ToolOutcome{.text = fmt::format("typed {} chars via {}", count, *how), .data = std::move(data)};
+    return ToolOutcome{.text = fmt::format("typed {} chars via {}", count, *how),
+                       .data = std::move(data),
+                       .changed = is_surely_written ? std::optional(true) : std::nullopt};
 }
 
 // ---- press_key, with combinations in small letters
@@ -269,10 +278,14 @@ bool closes_launcher(const std::string& combo) {
 
 bool leaves_cell(const std::string& combo) { return closes_launcher(combo) || combo == "tab"; }
 
-bool replaces_selection(const std::string& combo) {
-    constexpr std::string_view keys[] = {"enter", "return", "backspace", "delete",
-                                         "del",   "ctrl+v", "ctrl+x",    "shift+insert"};
+bool edits_text(const std::string& combo) {
+    constexpr std::string_view keys[] = {"enter", "return", "backspace", "delete", "del"};
     return is_one_of(combo, keys) || !is_control(character_of(key_named(combo).value_or(Key())));
+}
+
+bool replaces_selection(const std::string& combo) {
+    constexpr std::string_view keys[] = {"ctrl+v", "ctrl+x", "shift+insert"};
+    return is_one_of(combo, keys) || edits_text(combo);
 }
 
 Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext& context,
@@ -305,6 +318,8 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     using enum LastUse::Answered;
     if (now.window.owner != 0 && is_enter(last))
         run.last_use.answered = desktop.windows.has_suggestions(window) ? by_text : by_press;
+    const bool is_surely_written =
+        std::ranges::all_of(lower_combos, edits_text) && text_has_keyboard(desktop, context, now.window);
     bool is_first = true;
     TRY(desktop.keyboard.press_keys(combos, context.stop, [&](const std::string& combo) -> Result<Addressee> {
         if (!std::exchange(is_first, false)) { // the last one may have brought another window to the front
@@ -322,7 +337,9 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     if (closes_launcher(last)) run.launcher_may_be_open = false;
     if (window == 0)
         return tool_ok(fmt::format("Pressed {}; no window was in front, so the desktop got it.", keys));
-    return tool_ok(fmt::format("Pressed {}{}.", keys, note));
+    ToolOutcome outcome = tool_ok(fmt::format("Pressed {}{}.", keys, note));
+    if (is_surely_written) outcome.changed = true;
+    return outcome;
 }
 
 } // namespace
