@@ -126,9 +126,9 @@ std::optional<std::string> namesakes_of(DesktopWindows& windows, WindowId window
     return fmt::format("{} windows have this title: {}.", called_so.size(), join(others, "; "));
 }
 
-WindowToCome::WindowToCome(DesktopWindows& windows, DesktopState& run, Of what)
-    : windows_(windows), run_(run), what_(what), begun_(system_clock().steady_now()), before_(windows.list()),
-      in_front_before_(windows.foreground()) {}
+WindowToCome::WindowToCome(DesktopWindows& windows, DesktopState& run, std::string program)
+    : windows_(windows), run_(run), program_(std::move(program)), begun_(system_clock().steady_now()),
+      before_(windows.list()), in_front_before_(windows.foreground()) {}
 
 bool WindowToCome::bring_up(std::stop_token stop, Clock& clock) {
     constexpr Milliseconds longest_wait = 3s, longest_start = 20s, between_looks = 50ms;
@@ -180,12 +180,17 @@ std::optional<DesktopWindow> WindowToCome::find() {
     const auto has_come_forward = [&](const DesktopWindow& window) {
         return window.id == in_front && in_front != in_front_before_ && user_was_away;
     };
-    // Many a title changes by itself, so a window further back must be one that shows pages.
+    // Many a title changes by itself, so a window further back must be one that shows pages, and a program's
+    // next text is looked for only where the run has written before.
+    const auto may_show_it = [&](const DesktopWindow& window) {
+        if (program_.empty())
+            return window.id == in_front || app_kind_for_exe(window.program) == AppKind::browser;
+        return window.id == in_front && agent_window_.is_own(window) && !run_.is_untouched(window) &&
+               plain_signs(window.title + " " + window.program).contains(plain_signs(trim(program_)));
+    };
     const auto shows_something_else = [&](const DesktopWindow& window) {
-        return what_ == Of::page && before(window) != before_.end() &&
-               before(window)->title != window.title &&
-               (window.id == in_front || app_kind_for_exe(window.program) == AppKind::browser) &&
-               history.user_pressed_in(window.id) <= begun_;
+        return before(window) != before_.end() && before(window)->title != window.title &&
+               may_show_it(window) && history.user_pressed_in(window.id) <= begun_;
     };
     auto found = std::ranges::find_if(now, is_new);
     if (found == now.end()) found = std::ranges::find_if(now, has_come_forward);

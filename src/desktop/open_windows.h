@@ -36,8 +36,8 @@ std::optional<std::string> namesakes_of(DesktopWindows& windows, WindowId window
 // it behind the one in use, which is ours when the user has just spoken with us.
 class WindowToCome {
 public:
-    enum class Of { program, page }; // which may also come in a window that is there
-    WindowToCome(DesktopWindows& windows, DesktopState& run, Of what); // before it is opened
+    // Before it is opened. Without a `program`, which is its name, it is a page.
+    WindowToCome(DesktopWindows& windows, DesktopState& run, std::string program);
 
     // Waits a moment for it, brings it to the front and makes it the agent's. False: none has come, and
     // nobody knows which one the user may have opened meanwhile.
@@ -51,7 +51,7 @@ private:
     DesktopWindows& windows_;
     DesktopState& run_;
     AgentWindow agent_window_{windows_, run_};
-    Of what_;
+    std::string program_;
     DesktopHistory::Time begun_;
     std::vector<DesktopWindow> before_;
     WindowId in_front_before_;

@@ -112,6 +112,25 @@ TEST(OpenTools, BringWhatOpensBeforeOurOwnWindow) {
     EXPECT_EQ(windows.foreground(), 3u) << "a new tab in a window that was there";
 }
 
+TEST(OpenTools, FindTheNextTextOfTheirEditorInATabOfIt) {
+    HurriedClock clock;
+    PretendedWindows windows;
+    windows.windows = {{.id = 2, .title = "Untitled 1 - Mousepad", .program = "mousepad"}};
+    ToolCalls run;
+    const auto open = [&](const std::string&, const std::string&) -> Result<> {
+        windows.windows[0].title += "1";
+        return {};
+    };
+    add_open_tools(run.tools, {{}, open}, windows, clock);
+    const auto finds = [&](const char* program) {
+        return !run.call("open_app", {{"target", program}}).still_waiting;
+    };
+    EXPECT_FALSE(finds("mousepad")) << "it is the user's, and changes its title by itself";
+    AgentWindow(windows, run.desktop).note_opened(windows.windows[0]);
+    EXPECT_FALSE(finds("writer"));
+    EXPECT_TRUE(finds("Mousepad"));
+}
+
 // His diary takes its time, and comes up while the run waits for its letter.
 TEST(OpenTools, TakeNothingForWhatTheyHaveOpenedThatTheUserHasStartedBefore) {
     HurriedClock clock;

@@ -100,8 +100,7 @@ void add_open_tools(ToolSet& tools, ProgramOpener opener, DesktopWindows& window
             const std::string target = arguments.text(key);
             const bool shows_page =
                 target.find_first_of("/:.") != target.npos || is_there(resolve_agent_path(target));
-            WindowToCome window(windows, context.desktop,
-                                shows_page ? WindowToCome::Of::page : WindowToCome::Of::program);
+            WindowToCome window(windows, context.desktop, shows_page ? "" : target);
             const auto opened = open_target(opener, arguments, key, context.stop);
             ToolOutcome outcome = tool_outcome(opened);
             if (!opened || !reach_other_windows() || window.bring_up(context.stop, clock)) return outcome;
