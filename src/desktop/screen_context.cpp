@@ -201,11 +201,9 @@ Result<PointedAt> ScreenContext::pointed_at(std::uint32_t radius) {
     const auto point = screen_.pointer();
     const auto window = window_pointed_at(windows_, point);
     PointedAt pointed{.window = window_context(windows_, window, point)};
-    const bool on_own_window = windows_.describe(windows_.at(point)).ours;
-    pointed.image_data_url =
-        TRY(window == 0 && on_own_window ? capture_.capture_area_png(area_around(point, radius))
-                                         : capture_.capture_target_png(window, point, radius));
-    if (!on_own_window)
+    pointed.image_data_url = TRY(window == 0 ? capture_.capture_area_png(area_around(point, radius))
+                                             : capture_.capture_target_png(window, point, radius));
+    if (window != 0)
         pointed.element = texts_of(accessible_element_at(accessibility_, point, {}, window), " · ");
     pointed.folder = folder_shown_in(window, file_managers_);
     return pointed;

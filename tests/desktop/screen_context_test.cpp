@@ -97,6 +97,8 @@ TEST_F(ScreenContextTest, looks_past_our_own_panels) {
     const Json facts = context.screen_facts();
     EXPECT_EQ(facts["activeWindow"], "Weather");
     EXPECT_EQ(facts["folder"]["path"], folder.path().string());
+    controls.element = {"Tomorrow", "", "link", "Forecast"};
+    EXPECT_EQ(context.pointed_at(300)->element, "link · Tomorrow");
 }
 
 TEST_F(ScreenContextTest, says_which_part_of_the_screen_the_first_picture_shows) {
