@@ -38,15 +38,12 @@ Later<Json> run_for_bar(Services& services, const std::string& task,
         const auto history = services.activity->keep_history();
         const auto begun = system_clock().steady_now();
         const WindowId users = application.remembered();
-        const auto end = copilot_agent_run(services.run_services, *call, std::move(wanted), stop);
+        const RunEnd end = TRY(copilot_agent_run(services.run_services, *call, std::move(wanted), stop));
         // The answer is for the window that he was in, not for one that only the run has brought up.
-        const DesktopHistory past = services.activity->history();
-        const WindowId last = application.remembered();
-        const auto [at, user_before] = past.of(last).came_forward;
-        if (past.user_pressed_in(last) < begun && at - user_before > DesktopHistory::time_to_notice)
+        const DesktopWindow last = services.windows->describe(application.remembered());
+        if (end.windows.own_one(last) && services.activity->history().user_pressed_in(last.id) < begun)
             application.remember(users);
-        const std::string text = TRY(end);
-        return Json{{"text", text}};
+        return Json{{"text", end.text}};
     };
 }
 

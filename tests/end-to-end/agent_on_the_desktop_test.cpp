@@ -43,15 +43,16 @@ protected:
                   "}), true)");
     }
 
-    void start(std::string_view task, std::vector<Json> calls, WindowId window = 0) {
+    void start(std::string_view task, std::vector<Json> calls, WindowId window = 0,
+               std::string_view command = "agent_run") {
         {
             const std::lock_guard held(lock);
             script[std::string(task)] = {calls.begin(), calls.end()};
         }
         page->run(
-            fmt::format("void shell.invoke('agent_run', {{ task: '{0}', source: '{0}', targetHwnd: {1} }})"
+            fmt::format("void shell.invoke('{2}', {{ task: '{0}', source: '{0}', targetHwnd: {1} }})"
                         ".then(reply => answers['{0}'] = reply.text, failure => answers['{0}'] = failure)",
-                        task, window));
+                        task, window, command));
     }
     // On a busy machine a whole task takes long, but not until the next news of it.
     std::string answer(std::string_view task) {
@@ -251,6 +252,32 @@ TEST_F(AgentOnTheDesktop, KeepsEachRunInItsOwnProgram) {
     EXPECT_TRUE(form.comes_to_hold("orders=1")) << form.content() << feed();
     EXPECT_THAT(Hands().accessibility->descendants(letter.window(), {.types = {ControlType::edit}}).value(),
                 testing::Contains(testing::Field(&AccessibleNode::value, "Dear Bob")));
+}
+
+TEST_F(AgentOnTheDesktop, PastesAnAnswerWhereTheUserIsAndNotWhereTheRunHasWorked) {
+    const OpenProgram notes({"mousepad", "--disable-server"}, "Mousepad");
+    const OrderForm form(home);
+    const auto ask = [&](std::string_view task, std::vector<Json> calls) {
+        start(task, std::move(calls), 0, "copilot_agent_run");
+        ASSERT_TRUE(eventually([&] { return is_thinking.load(); }));
+    };
+    const auto paste_answer = [&, windows = desktop_windows()](std::string_view task) {
+        page->run("shell.invoke('show_main_window')"); // where he waits
+        ASSERT_TRUE(
+            eventually([&] { return windows->describe(windows->foreground()).title == "Zuze Vuvurar"; }));
+        is_thinking = false;
+        EXPECT_EQ(answer(task), "All is done.");
+        page->run("shell.invoke('copilot_insert', { text: 'We deliver.', mode: 'paste' })");
+    };
+    ask("look", {call("focus_window", {{"title_contains", "Mousepad"}}), thinks_for_long});
+    paste_answer("look");
+    EXPECT_TRUE(form.comes_to_hold("notes=We deliver.")) << form.content();
+
+    ask("think", {thinks_for_long});
+    const OpenProgram letter({"mousepad", "--disable-server"}, "Mousepad"); // he has pressed nothing there
+    paste_answer("think");
+    EXPECT_THAT(Hands().accessibility->descendants(letter.window(), {.types = {ControlType::edit}}).value(),
+                testing::Contains(testing::Field(&AccessibleNode::value, "We deliver.")));
 }
 
 TEST_F(AgentOnTheDesktop, WaitsUntilTheUserHasFinishedTyping) {

@@ -157,6 +157,7 @@ RunEnd drive_run(const RunServices& services, DriveRunInput input) {
     }
     end.mandate = run.mandate->id;
     end.ledger = std::move(run.ledger);
+    end.windows = std::move(run.desktop);
     return end;
 }
 

@@ -51,6 +51,7 @@ struct RunEnd {
     std::optional<std::string> shortfall{};
     std::string mandate{}; // its id
     RunLedger ledger{};    // what was done
+    RunWindows windows{};  // and where
 
     bool is_success() const { return kind == Kind::done && !shortfall; }
 };

@@ -23,8 +23,8 @@ std::string task_text(std::string_view task, std::string_view project, std::stri
 
 } // namespace
 
-Result<std::string> copilot_agent_run(const RunServices& services, const MeetingRecord& call,
-                                      CopilotTask task, std::stop_token stop) {
+Result<RunEnd> copilot_agent_run(const RunServices& services, const MeetingRecord& call, CopilotTask task,
+                                 std::stop_token stop) {
     const std::string source(copilot_run_id), asked(trim(task.task));
     const UserSession user = task.user;
     RunEnd end =
@@ -43,7 +43,7 @@ Result<std::string> copilot_agent_run(const RunServices& services, const Meeting
     services.history.file(user, {.task = asked.empty() ? "Zizo Pilot: fix my demo" : asked,
                                  .result = end.text,
                                  .status = status_in_history(end.kind)});
-    return std::move(end.text);
+    return end;
 }
 
 } // namespace zizo

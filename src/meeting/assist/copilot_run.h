@@ -15,8 +15,8 @@ struct CopilotTask {
     std::shared_ptr<ActiveRun> registration{};
 };
 
-// Hands the agent a task in the middle of a call, with what was just said. Its answer.
-Result<std::string> copilot_agent_run(const RunServices& services, const MeetingRecord& call,
-                                      CopilotTask task, std::stop_token stop);
+// Hands the agent a task in the middle of a call, with what was just said.
+Result<RunEnd> copilot_agent_run(const RunServices& services, const MeetingRecord& call, CopilotTask task,
+                                 std::stop_token stop);
 
 } // namespace zizo
