@@ -128,6 +128,16 @@ describe("the window", () => {
         await user.click(screen.getByRole("button", { name: "Apply" }));
         capture("Teh cat.");
         expect(shown()).toBe("Teh cat.");
+
+        const copy = () => user.click(screen.getByRole("button", { name: /^Copied|^Copy the text/ }));
+        await user.click(await screen.findByRole("button", { name: "Fix 1" }));
+        await copy();
+        act(() => draft.editor.replace([{ offset: 0, length: 3, value: "My" }]));
+        capture("Teh cat.");
+        expect(shown()).toBe("My cat.");
+        await copy();
+        capture("Teh cat.");
+        expect(shown()).toBe("Teh cat.");
     });
 });
 

@@ -14,7 +14,11 @@ function write(text: string, markup?: string): Promise<void> {
 }
 
 // Whether it has just copied, and the function that does.
-export function useCopy(moment = 2000, onFailure: (failure: unknown) => void = tellFailure) {
+export function useCopy(
+    moment = 2000,
+    onFailure: (failure: unknown) => void = tellFailure,
+    onCopied?: (text: string) => void,
+) {
     const [copied, setCopied] = useState(false);
     useEffect(() => {
         if (!copied) return;
@@ -22,7 +26,10 @@ export function useCopy(moment = 2000, onFailure: (failure: unknown) => void = t
         return () => clearTimeout(over);
     }, [copied, moment]);
     const copy = (text: string, markup?: string) =>
-        void write(text, markup).then(() => setCopied(true), onFailure);
+        void write(text, markup).then(() => {
+            setCopied(true);
+            onCopied?.(text);
+        }, onFailure);
     return [copied, copy] as const;
 }
 

@@ -47,7 +47,7 @@ export class Draft {
     });
     private readonly checker = new Checker((outcome) => this.show(outcome));
     private waiting?: number;
-    private isGivenBack = true;
+    private givenBack?: string; // the text as he last had it applied or copied it
     // What the user has made of them and not given back, by the text as it was taken. It outlasts the program.
     private readonly texts = new Map<string, string>(JSON.parse(keptText(keptAs) ?? "[]"));
     private keeping?: number;
@@ -65,7 +65,7 @@ export class Draft {
 
     load(capture: QuillCapture) {
         const { capture: before, text } = this.state.get();
-        const isUnfinished = !this.isGivenBack && text !== "";
+        const isUnfinished = text !== "" && text !== this.givenBack;
         // A key pressed in the wrong place must not cost the text that the user is working on.
         if (capture.error && isUnfinished) return this.set({ error: capture.error });
         // Nor must the key that brings the window back.
@@ -74,7 +74,7 @@ export class Draft {
             return this.checkAfter(0);
         }
         this.keep();
-        this.isGivenBack = false;
+        this.givenBack = undefined;
         this.editor.load(capture.text);
         this.state.set({ capture, text: capture.text, issues: [], error: capture.error ?? undefined });
         const value = this.texts.get(capture.text);
@@ -106,19 +106,22 @@ export class Draft {
         try {
             const { text } = this.state.get();
             await invoke("quill_apply", { text, own: originOf(this.state.get()) ? undefined : true });
-            this.isGivenBack = true;
-            this.keep();
+            this.giveBack(text);
         } catch (failure) {
             this.fail(failure);
         }
         this.set({ applying: false });
     }
 
+    giveBack = (text: string) => {
+        this.givenBack = text;
+        this.keep();
+    };
+
     // The next user finds nothing of the last one's.
     forget() {
-        this.isGivenBack = true;
         this.texts.clear();
-        this.keep();
+        this.giveBack(this.state.get().text);
         this.editor.load("");
         this.state.set({ text: "", issues: [] });
         this.checkAfter(0);
@@ -160,7 +163,7 @@ export class Draft {
         const { capture, text } = this.state.get();
         if (capture) {
             this.texts.delete(capture.text); // the newest is the last
-            if (!this.isGivenBack && text && text !== capture.text) this.texts.set(capture.text, text);
+            if (text && text !== capture.text && text !== this.givenBack) this.texts.set(capture.text, text);
         }
         keepText(keptAs, JSON.stringify([...this.texts].slice(-mostKept)));
     }

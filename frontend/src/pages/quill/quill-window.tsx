@@ -112,7 +112,7 @@ function countOf({ issues, checking }: DraftState, enabled: boolean): string {
 function Foot({ draft }: { draft: Draft }) {
     const state = draft.state.use();
     const { enabled } = writingSettings.use();
-    const [copied, copy] = useCopy(1200, draft.fail);
+    const [copied, copy] = useCopy(1200, draft.fail, draft.giveBack);
     const { statistics, text } = state;
     const fixable = state.issues.filter(autofixable).length;
     const seconds = statistics?.readingSeconds ?? 0;
