@@ -9,6 +9,7 @@ import { loadTypesetting } from "../src/content/formula";
 import { friendlyError } from "../src/content/friendly-error";
 import { Markdown, markupOf } from "../src/content/markdown";
 import { CopyButton } from "../src/ui/copy";
+import { keepWriting } from "../src/ui/writing";
 import { Program } from "./program";
 
 let program: Program;
@@ -81,8 +82,19 @@ test("files that an answer names can be opened where they are named", async () =
         "~/notes/a_b.md",
         "/etc/hosts",
     ]);
+    const field = document.body.appendChild(document.createElement("textarea"));
+    keepWriting();
+    field.focus();
     await userEvent.click(keys[1]!);
-    expect(program.called("fs_open_default")).toEqual([{ path: "/home/ann/notes/a_b.md" }]);
+    expect(document.activeElement).toBe(field);
+    field.remove();
+    keys[2]!.focus();
+    await userEvent.keyboard("{Enter} ");
+    expect(program.called("fs_open_default").map((args) => (args as { path: string }).path)).toEqual([
+        "/home/ann/notes/a_b.md",
+        "/etc/hosts",
+        "/etc/hosts",
+    ]);
     expect([...document.querySelectorAll(".file .name")].map((name) => name.textContent)).toEqual([
         "Letter to Ben.odt",
         "a_b.md",
@@ -95,7 +107,7 @@ test("files that an answer names can be opened where they are named", async () =
         "[Letter](file:///home/ann/Letter%20to%20Ben.odt), [again](</home/ann/Letter to Ben.odt>) and [gone](/gone/x)",
     );
     await userEvent.click(await screen.findByRole("button", { name: "Letter" }));
-    expect(program.called("fs_open_default")).toHaveLength(2);
+    expect(program.called("fs_open_default")).toHaveLength(4);
     expect(screen.getByRole("button", { name: "again" })).toBeTruthy();
     expect(screen.queryByRole("button", { name: "gone" })).toBeNull();
     expect(document.querySelectorAll(".file")).toHaveLength(1);

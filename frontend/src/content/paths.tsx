@@ -1,5 +1,5 @@
 import { FileText } from "lucide-react";
-import { createContext, type ReactNode, useContext, useEffect, useState } from "react";
+import { createContext, type KeyboardEvent, type ReactNode, useContext, useEffect, useState } from "react";
 
 import type { MentionedFile } from "../native/records";
 import { invoke } from "../native/shell";
@@ -65,6 +65,20 @@ function patternOf(found: Found): RegExp {
 
 const open = (path: string) => void invoke("fs_open_default", { path }).catch(tellFailure);
 
+// A <button> is a box, and the full stop behind it would go to the next line alone.
+function PathKey({ path, children }: { path: string; children: ReactNode }) {
+    const onKeyDown = (event: KeyboardEvent) => {
+        if (event.key !== "Enter" && event.key !== " ") return;
+        event.preventDefault(); // a blank scrolls
+        if (!event.repeat) open(path);
+    };
+    return (
+        <span className="path" role="button" tabIndex={0} onClick={() => open(path)} onKeyDown={onKeyDown}>
+            {children}
+        </span>
+    );
+}
+
 // A text with the paths in it.
 export function WithPaths({ text }: { text: string }): ReactNode {
     const found = useContext(FoundPaths);
@@ -73,21 +87,16 @@ export function WithPaths({ text }: { text: string }): ReactNode {
         const file = index % 2 ? found.get(part) : undefined;
         if (!file) return inShortTexts(part);
         return (
-            <button key={index} type="button" className="path" onClick={() => open(file.path)}>
+            <PathKey key={index} path={file.path}>
                 {part}
-            </button>
+            </PathKey>
         );
     });
 }
 
 export function FileLink({ address, children }: { address: string; children: ReactNode }) {
     const file = useContext(FoundPaths).get(decoded(address.replace(/^file:\/\//i, "")));
-    if (!file) return children;
-    return (
-        <button type="button" className="path" onClick={() => open(file.path)}>
-            {children}
-        </button>
-    );
+    return file ? <PathKey path={file.path}>{children}</PathKey> : children;
 }
 
 // Below the answer, the user's own files that it names.

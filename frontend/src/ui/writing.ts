@@ -13,6 +13,7 @@ export function keepWriting() {
     on("pointerdown", (focused) => (field = takesText(focused) ? focused : null));
     // Before the click has its effect, so that what it opens gives the keyboard back there too.
     const goBack = () => field?.focus({ preventScroll: true });
-    on("click", (pressed) => pressed?.matches("button, summary, [type=radio], [type=checkbox]") && goBack());
+    const keys = "button, summary, [role=button], [type=radio], [type=checkbox]";
+    on("click", (pressed) => pressed?.matches(keys) && goBack());
     on("contextmenu", (pressed) => !takesText(pressed) && goBack());
 }
