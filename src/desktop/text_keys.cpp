@@ -15,13 +15,14 @@ constexpr int most_looks = 5; // at a program that hangs
 constexpr TextKeys field;
 // A page or a form: Enter alone would send a chat's message.
 constexpr TextKeys field_with_lines{.line_break = "shift+enter"};
-constexpr TextKeys editor{.is_editor = true};
-constexpr TextKeys code_editor{.copies_line = true, .is_editor = true};
+// Enter alone would indent the next line like the one before.
+constexpr TextKeys editor{.line_break = "shift+enter", .is_editor = true};
+constexpr TextKeys code_editor{.copies_line = true, .is_editor = true, .completes = true};
 // Nothing is selected for the user there: notes are copied without a sign of their headings and links, and in
 // TeXstudio an arrow doesn't leave the caret at the end of a selection.
-constexpr TextKeys marked_up{.is_editor = true, .is_document = true};
+constexpr TextKeys marked_up{.is_editor = true, .is_document = true, .completes = true};
 // Its usual paste joins the lines.
-constexpr TextKeys lyx{.paste = "ctrl+shift+v", .is_editor = true, .is_document = true};
+constexpr TextKeys lyx{.paste = "ctrl+shift+v", .is_editor = true, .is_document = true, .completes = true};
 constexpr TextKeys document{.line_break = "enter", .is_document = true};
 // Enter would take what the cell suggests behind the caret.
 constexpr TextKeys sheet{.asks_about_lines = true, .line_break = "delete, enter", .is_document = true};
@@ -64,18 +65,18 @@ constexpr KnownPrograms known_programs[] = {
      "soffice soffice.bin libreoffice abiword wps wpp calligrawords calligrastage desktopeditors"},
     {AppKind::editor, &vim, "vim gvim vim.gtk3 vim.gtk vim.gnome nvim-qt neovide"},
     {AppKind::editor, &emacs, "emacs emacs-gtk emacs-lucid emacs-pgtk xemacs"},
-    {AppKind::editor, &editor, "mousepad gedit gnome-text-editor featherpad leafpad l3afpad pluma xed"},
+    {AppKind::editor, &editor, "mousepad gedit gnome-text-editor leafpad l3afpad pluma xed"},
     {AppKind::editor, &marked_up, "texstudio"},
     {AppKind::editor, &code_editor,
      "code code-oss codium vscodium cursor sublime_text kate kwrite geany idea jetbrains-idea "
      "jetbrains-pycharm pycharm clion webstorm qtcreator kdevelop gnome-builder zed zed-editor scite "
-     "codeblocks bluefish"},
+     "codeblocks bluefish featherpad"},
     {AppKind::terminal, &old_terminal, "xterm uxterm urxvt rxvt st"},
     {AppKind::terminal, &terminal,
      "gnome-terminal kgx gnome-console gnome-terminal-server ptyxis konsole xfce4-terminal mate-terminal "
      "lxterminal qterminal terminator tilix alacritty kitty wezterm-gui foot terminology guake tilda "
      "yakuake cool-retro-term ghostty"},
-    {AppKind::other, &editor, "retext"},
+    {AppKind::other, &code_editor, "retext"},
     {AppKind::other, &marked_up, "zim gnote"},
     {AppKind::other, &lyx, "lyx"},
 };

@@ -20,7 +20,7 @@ constexpr Milliseconds slowest_manager = 1s, slowest_browser = 2s, time_to_tell 
 // Whether it would arrive as it is, and go nowhere else. Where nobody can tell whether a page indents by
 // itself, the text does.
 bool can_be_typed(std::string_view text, const TextKeys& keys, bool tells_indents) {
-    if (keys.is_editor || keys.completes || keys.meaning == TextKeys::Meaning::unknown) return false;
+    if (keys.completes || keys.meaning == TextKeys::Meaning::unknown) return false;
     if (keys.meaning != TextKeys::Meaning::text || !text.contains('\n')) return true;
     const auto is_indented = [](std::string_view line) {
         return line.starts_with(' ') || line.starts_with('\t');
@@ -159,8 +159,9 @@ Result<PilotInsertion::Inserted> PilotInsertion::type(WindowId target, std::stri
 Result<> PilotInsertion::type_character(WindowId target, char32_t character, const TextKeys& keys,
                                         const std::stop_token& stop) {
     if (character == U'\n') return keyboard_.press_keys(split_key_combos(keys.line_break), stop, target);
-    // Tab goes to the next control.
-    const std::string text = character == U'\t' ? "    " : from_characters({&character, 1});
+    // Elsewhere Tab goes to the next control.
+    const bool needs_blanks = character == U'\t' && !keys.is_editor;
+    const std::string text = needs_blanks ? "    " : from_characters({&character, 1});
     return keyboard_.type_unicode_text(text, stop, target, Pace::of_program);
 }
 

@@ -43,6 +43,11 @@ TEST_F(PilotInsertionAtWork, GivesAnEditorTheTextAsItIs) {
     ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+s"));
     EXPECT_TRUE(eventually([&] { return read_file(folder / "code") == code; }))
         << read_file(folder / "code").value_or("");
+    const std::jthread user([&] {
+        eventually([&] { return editor.title().starts_with('*'); });
+        insertion.copilot_insert_cancel();
+    });
+    EXPECT_FALSE(insert(std::string(300, 'x'), "type")) << "it can't be stopped";
 }
 
 // Nobody knows all terminals by their names.
