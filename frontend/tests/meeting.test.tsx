@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen, waitFor, within } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 
@@ -259,6 +259,21 @@ describe("the meeting view", () => {
         expect(program.called("meeting_set_profile")).toEqual([
             { profile: { ...profile, about: "A printer", session_context: "From the Lens" } },
         ]);
+    });
+
+    test("has a text of the profile as soon as the user turns to another window, and lets him write on there", async () => {
+        await open();
+        await userEvent.click(screen.getByRole("radio", { name: "Profile" }));
+        const field = await screen.findByRole("textbox", { name: "This session" });
+        const saved = () => program.called("meeting_set_profile").at(-1);
+        await userEvent.type(field, "Budget");
+        fireEvent.blur(field); // it stays the page's active element
+        await waitFor(() => expect(saved()).toEqual({ profile: { ...profile, session_context: "Budget" } }));
+        program.emit("meeting-profile", { ...profile, session_context: "Budget\nAsk Tom" });
+        fireEvent.focus(field);
+        await userEvent.keyboard(", dates");
+        await userEvent.tab();
+        expect(saved()).toEqual({ profile: { ...profile, session_context: "Budget, dates\nAsk Tom" } });
     });
 
     test("keeps what is typed while the user looks something up", async () => {

@@ -53,12 +53,23 @@ export function DraftField({ value, onFinish, ...rest }: DraftFieldProps) {
 interface DraftTextProps extends Labelled {
     value: string;
     placeholder: string;
+    isUsedElsewhere?: boolean; // so it holds as soon as he turns to another window, which may add to it
     onFinish: (text: string) => void;
 }
 
 // The same for several lines: Enter begins a new one.
-export function DraftText({ value, placeholder, label, onFinish }: DraftTextProps) {
-    const { text, type, leave } = useDraft(value, onFinish);
+export function DraftText({ value, placeholder, label, isUsedElsewhere, onFinish }: DraftTextProps) {
+    const { text, type, leave, finish } = useDraft(value, onFinish);
+    const selected = useRef<[number, number]>(undefined);
+    const onBlur = (event: FocusEvent<HTMLTextAreaElement>) => {
+        if (!isUsedElsewhere) return leave(event);
+        const { selectionStart, selectionEnd } = event.currentTarget;
+        selected.current = [selectionStart, selectionEnd];
+        finish();
+    };
+    // A text that was added to has its caret at the end.
+    const onFocus = ({ currentTarget }: FocusEvent<HTMLTextAreaElement>) =>
+        selected.current && currentTarget.setSelectionRange(...selected.current);
     return (
         <textarea
             className="field"
@@ -67,7 +78,8 @@ export function DraftText({ value, placeholder, label, onFinish }: DraftTextProp
             placeholder={placeholder}
             value={text}
             onChange={(event) => type(event.currentTarget.value)}
-            onBlur={leave}
+            onBlur={onBlur}
+            onFocus={onFocus}
             {...useLabel(label)}
         />
     );

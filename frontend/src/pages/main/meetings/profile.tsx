@@ -119,6 +119,7 @@ export function Profile({ hidden }: { hidden: boolean }) {
                     label={name}
                     placeholder=""
                     value={profile[field]}
+                    isUsedElsewhere
                     onFinish={(typed) => change({ [field]: typed })}
                 />
             }
