@@ -40,13 +40,14 @@ void MeetingRecord::begin(std::string mode) {
 
 void MeetingRecord::end() {
     const std::lock_guard held(lock_);
-    is_unsaved_ |= std::exchange(is_live_, false) && !is_deleted_;
+    is_unsaved_ |= std::exchange(is_live_, false);
 }
 
 TranscriptEntry MeetingRecord::add_transcript_entry(std::string speaker, std::string text) {
     TranscriptEntry entry{0, std::move(speaker), std::move(text), around_.clock.unix_milliseconds()};
     {
         const std::lock_guard held(lock_);
+        if (is_deleted_) return entry;
         entry.id = around_.next_entry_id++;
         entries_.push_back(entry);
         if (is_shown_) around_.events.emit("meeting-transcript", entry); // under the lock, so in this order
@@ -70,6 +71,7 @@ void MeetingRecord::add_answer_card(Json card, const std::string& asked_in) {
     }
     {
         const std::lock_guard held(lock_);
+        if (is_deleted_) return;
         cards_.push_back(std::move(card));
         if (cards_.size() > most_cards) cards_.erase(cards_.begin(), cards_.end() - most_cards);
         last_save_ = {}; // at once
@@ -117,7 +119,6 @@ void MeetingRecord::autosave_session() {
     {
         const std::lock_guard held(lock_);
         is_unsaved_ = true;
-        is_deleted_ = false;
         wait = std::chrono::ceil<Milliseconds>(last_save_ + between_saves - around_.clock.steady_now());
         // One that is coming takes this along: behind a slow disk they would pile up, a thread each.
         const bool is_urgent = last_save_ == decltype(last_save_)();
@@ -172,7 +173,7 @@ std::optional<std::pair<std::string, Json>> MeetingRecord::take_snapshot() {
     return std::pair(id_, std::move(saved));
 }
 
-void MeetingRecord::clear() {
+Result<> MeetingRecord::clear(bool goes_on) {
     const std::lock_guard one_at_a_time(saving_);
     std::string id;
     {
@@ -180,22 +181,10 @@ void MeetingRecord::clear() {
         id = std::exchange(id_, "");
         entries_.clear();
         cards_.clear();
+        is_deleted_ = !goes_on;
         started_ms_ = is_live_ ? std::optional(around_.clock.unix_milliseconds()) : std::nullopt;
     }
-    if (id.empty()) return;
-    if (const auto deleted = around_.files.session_delete_file(user.user_id(), id); !deleted)
-        around_.warn(deleted.error().sentence);
-}
-
-Result<> MeetingRecord::delete_file() {
-    const std::lock_guard one_at_a_time(saving_);
-    std::string id;
-    {
-        const std::lock_guard held(lock_);
-        id = id_;
-        is_deleted_ = true;
-        is_unsaved_ = false;
-    }
+    if (id.empty()) return {};
     return around_.files.session_delete_file(user.user_id(), id);
 }
 

@@ -26,7 +26,8 @@ public:
         std::function<void(std::string warning)> warn;
         std::atomic<std::uint64_t> next_entry_id = 1;
     };
-    MeetingRecord(Surroundings& around, UserSession user) : user(std::move(user)), around_(around) {}
+    MeetingRecord(Surroundings& around, UserSession user, std::string mode = "")
+        : user(std::move(user)), around_(around), mode_(std::move(mode)) {}
     MeetingRecord(Surroundings& around, UserSession user, std::string id, const Json& saved);
 
     const UserSession user; // whose call it is
@@ -50,8 +51,7 @@ public:
 
     // These wait for the disk.
     void save();
-    void clear();           // with its file
-    Result<> delete_file(); // only something new brings it back
+    Result<> clear(bool goes_on); // with its file; one that doesn't go on takes nothing more
 
 private:
     void autosave_session();

@@ -150,9 +150,24 @@ Result<TranscriptEntry> Meetings::meeting_add_entry(const std::string& speaker, 
 }
 
 void Meetings::meeting_clear() {
-    current()->clear();
+    if (const auto deleted = delete_call(current()); !deleted) emit_status_warning(deleted.error().sentence);
+}
+
+// The last words of one that is over, or an answer, may still be on their way.
+Result<> Meetings::delete_call(const std::shared_ptr<MeetingRecord>& record) {
+    std::unique_lock held(lock_);
+    const bool is_present = record == record_;
+    const bool goes_on = is_present && (is_starting_ || (session_ && !session_->is_closing()));
+    if (is_present && !goes_on) {
+        record->put_away();
+        record_ = std::make_shared<MeetingRecord>(around_records_, record->user, record->mode());
+    }
+    held.unlock();
+    auto deleted = record->clear(goes_on);
+    if (!is_present) return deleted;
     services_.events.emit("meeting-replaced", Json{{"cards", Json::array()}});
     emit_status_warning(std::nullopt);
+    return deleted;
 }
 
 // One that was put away may still get late words, or be about to save itself.
@@ -205,7 +220,7 @@ Result<> Meetings::session_delete(const std::string& id) {
     std::unique_lock held(lock_);
     const auto record = record_of(id);
     held.unlock();
-    return record->is_saved_as(id) ? record->delete_file()
+    return record->is_saved_as(id) ? delete_call(record)
                                    : files_.session_delete_file(record->user.user_id(), id);
 }
 

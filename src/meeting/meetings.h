@@ -65,6 +65,7 @@ private:
     std::shared_ptr<MeetingRecord>
     record_of(const std::string& id) const; // under the lock; or the present one
     void show(std::shared_ptr<MeetingRecord> record, const Json& cards);
+    Result<> delete_call(const std::shared_ptr<MeetingRecord>& record);
     MeetingStatus emit_status_warning(std::optional<std::string> warning);
 
     const MeetingServices services_;

@@ -26,6 +26,7 @@ public:
     bool hears_mic() const { return channels_.mic != nullptr; }
     bool hears_system() const { return channels_.system != nullptr; }
     bool is_streaming() const { return live_stream_active_; }
+    bool is_closing() const { return is_closing_; } // only its last words are still to come
 
 private:
     void capture_loop(const std::stop_token& call_ends);

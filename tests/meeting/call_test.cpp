@@ -343,7 +343,7 @@ TEST_F(ACall, ThatWasDeletedStaysDeletedUntilSomethingIsAdded) {
     ASSERT_TRUE(meetings.meeting_add_entry("me", "two")); // its save is still to come
     ASSERT_TRUE(meetings.session_delete(saved_calls()[0]["id"]));
     meetings.meeting_stop({});
-    start({.mode = "", .resume = true});
+    start({.mode = "meeting", .resume = true});
     meetings.meeting_stop({});
     EXPECT_THAT(saved_calls(), IsEmpty());
 
@@ -351,6 +351,27 @@ TEST_F(ACall, ThatWasDeletedStaysDeletedUntilSomethingIsAdded) {
     ASSERT_TRUE(eventually([&] { return !saved_calls().empty(); }));
     ASSERT_TRUE(meetings.meeting_add_entry("me", "four"));
     meetings.meeting_clear();
+    quit();
+    EXPECT_THAT(saved_calls(), IsEmpty());
+}
+
+TEST_F(ACall, ThatWasDeletedWhilePausedTakesNothingMore) {
+    const Gate late;
+    hold_back("tone400", late);
+    start({"practice"});
+    ASSERT_TRUE(meetings.meeting_add_entry("me", "one"));
+    audio.say(them, 400);
+    ASSERT_TRUE(has_sent_clips(1) && eventually([&] { return !saved_calls().empty(); }));
+    std::jthread pausing([&] { meetings.meeting_stop({}); });
+    ASSERT_TRUE(eventually([&] { return audio.open_devices() == 0; }));
+    const auto deleted = meetings.current();
+    ASSERT_TRUE(meetings.session_delete(saved_calls()[0]["id"]));
+    late.open();
+    pausing.join();
+    deleted->add_answer_card({{"text", "late"}}, "main");
+    EXPECT_THAT(lines(), IsEmpty());
+    EXPECT_THAT(told("meeting-card"), IsEmpty());
+    EXPECT_EQ(meetings.meeting_status().mode, "practice");
     quit();
     EXPECT_THAT(saved_calls(), IsEmpty());
 }
