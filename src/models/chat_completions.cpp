@@ -148,8 +148,11 @@ std::optional<Json> object_in(std::string_view text) {
 // Models put fences and sentences around what should be an object.
 Json cleaned_arguments(std::string_view given) {
     if (is_blank(given)) return Json::object();
-    const std::size_t begin = std::min(given.find('{'), given.size()), end = given.rfind('}') + 1;
-    for (const std::string_view text : {given, given.substr(begin, end - begin)})
+    const auto from_to = [&](char first, char last) {
+        const std::size_t begin = std::min(given.find(first), given.size());
+        return given.substr(begin, given.rfind(last) + 1 - begin);
+    };
+    for (const std::string_view text : {given, from_to('{', '}'), from_to('"', '"')})
         if (auto object = object_in(text)) return std::move(*object);
     return {{"_unparsed_arguments", first_characters(given, 300)}};
 }

@@ -702,6 +702,7 @@ TEST_F(ConnectedToAModel, MendsTheCallsOfSmallModels) {
     const Case cases[] = {
         {{piece("read_file", "{\"pa"), piece("", "th\":\"a\"}")}, R"({"path":"a"})"},
         {{piece("functions.readFile", "```json\n{\"path\":\"a\"}\n```")}, R"({"path":"a"})"},
+        {{piece("read_file", R"(```json "{\"path\":\"a\"}" ```)")}, R"({"path":"a"})"},
         {{piece("read-file", "path is a")}, R"({"_unparsed_arguments":"path is a"})"},
     };
     for (const Case& each : cases) {
