@@ -268,6 +268,30 @@ TEST_F(ALiveRun, GoesOnAfterADropWithOrWithoutItsConversation) {
                 testing::MatchesRegex("failed: The live connection kept dropping .*Zizo last said: \"Hm.\""));
 }
 
+TEST_F(ALiveRun, GoesOnWithWhatWasSaidLast) {
+    const auto hears = [](LiveLine& line, const char* words) {
+        line.send({{"serverContent", {{"inputTranscription", {{"text", words}}}}}});
+    };
+    LiveLine first = begun("/live voice tidy up");
+    hears(first, "Not on Monday!");
+    first.gives_handle("h1");
+    first.says("Then on Tuesday.");
+    first.close();
+
+    LiveLine second = server.next_connection();
+    EXPECT_EQ(second.accept_setup()["sessionResumption"]["handle"], "h1");
+    EXPECT_TRUE(second.next().contains("realtimeInput")); // or it may notice the end before it has heard all
+    hears(second, "Nor on ");
+    hears(second, "Tuesday!");
+    second.close();
+
+    LiveLine third = server.next_connection();
+    EXPECT_EQ(third.accept_setup()["sessionResumption"], Json::object());
+    EXPECT_THAT(third.next_text(), HasSubstr("- Not on Monday!\n- Nor on Tuesday!"));
+    third.call("task_done", {{"summary", "On Friday."}});
+    EXPECT_EQ(end(), "On Friday.");
+}
+
 TEST_F(ALiveRun, TriesOnceMoreWithPlainerToolsWhenItsSetupIsRefused) {
     start();
     for (const bool blocking : {true, false}) {

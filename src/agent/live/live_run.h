@@ -43,7 +43,6 @@ struct LiveRun {
 
     void hear(std::string words) {
         ledger.user_words.push_back(std::move(words));
-        handle.reset(); // that conversation may not have them
         standing.user_has_spoken();
     }
     std::string status() const {

@@ -65,6 +65,7 @@ public:
             end = do_what_is_due();
             if (!end) end = listen();
         }
+        report_speech(); // of a turn that was broken off
         return *end;
     }
 
@@ -111,6 +112,7 @@ private:
         for (const std::string& update : run_.services.runs.take_user_updates(run_.id)) {
             remark("You: " + truncate_chars_note(update, 200), Remark::heard);
             run_.hear(update);
+            run_.handle.reset(); // that conversation may not have them
             waiting_since_.reset();
             nudges_ = 0;
             if (auto end = say("[USER UPDATE] " + update)) return end;
@@ -136,6 +138,7 @@ private:
         model_text_ += message.model_text;
         if (message.user_text) {
             user_text_ += *message.user_text;
+            run_.handle.reset(); // likewise
             waiting_since_.reset();
         }
         if (message.interrupted) run_.voice.fall_silent();
