@@ -156,6 +156,9 @@ std::vector<std::uint16_t> ports(const char* variable, std::span<const std::uint
 
 void serve_peers(Services& services) {
     services.workers.run([&](std::stop_token stop) {
+        // Else his own browser would count as a stranger's that was there before him.
+        if (services.backend.has_account())
+            services.bridge.user_changes(services.backend.present_user().user_id());
         bridge_listen(services.bridge, ports("ZIZO_BRIDGE_PORT", bridge_ports), std::move(stop));
     });
     services.workers.run([&](std::stop_token stop) {

@@ -6,6 +6,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <thread>
+
 namespace zizo {
 namespace {
 
@@ -110,6 +112,27 @@ TEST_F(LinkedBrowser, LinksAgainAfterARestartOfEitherSideUntilTheCodeIsNew) {
     press("dialog button", "Make a new code");
     comes_to_show("Not linked yet");
     EXPECT_NE(page().text(".credential"), link["pair_code"].get<std::string>());
+}
+
+TEST_F(LinkedBrowser, IsNotHungUpOnWhereItIsThereBeforeTheProgram) {
+    sign_in(page());
+    EXPECT_EQ(program->quit(), 0);
+    const std::string port = link["port"].dump();
+    std::optional<WebSocket> early;
+    std::jthread coming([&] {
+        EXPECT_TRUE(eventually([&] {
+            auto socket = WebSocket::connect("ws://127.0.0.1:" + port, {});
+            if (socket) early.emplace(std::move(*socket));
+            return early.has_value();
+        }));
+    });
+    start_program(port);
+    coming.join();
+    invoke("ensure_session");
+    ASSERT_TRUE(early->send(R"({"type":"ping"})"));
+    const auto answer = early->receive(30s);
+    ASSERT_TRUE(answer && *answer);
+    EXPECT_THAT((*answer)->data, HasSubstr("pong"));
 }
 
 TEST_F(LinkedBrowser, LetsNoWebPageInEvenWithCodeAndToken) {
