@@ -44,6 +44,15 @@ struct WeighedMessage {
         is_short = length >= before;
     }
 
+    void shorten_answer(std::string_view answer) {
+        constexpr std::size_t most = 400;
+        const std::size_t at = content().find(answer);
+        if (at == std::string_view::npos) return;
+        message["content"] =
+            std::string(content()).replace(at, answer.size(), truncate_chars_note(answer, most));
+        length = count_characters(content());
+    }
+
     Json message;
     std::string role;
     std::size_t length, overhead = 16;
@@ -104,13 +113,16 @@ bool shorten_the_longest(WeighedMessages& messages, std::span<const std::string>
 } // namespace
 
 bool trim_to_context_window(std::vector<Json>& messages, std::size_t extra_tokens, std::size_t budget,
-                            std::span<const std::string> kept) {
+                            std::span<const std::string> kept, std::span<const std::string> earlier_answers) {
     constexpr int most_changes = 400;
     WeighedMessages weighed;
     for (Json& message : messages)
         weighed.emplace_back(std::move(message));
 
     const auto fits = [&] { return tokens_of(weighed) + extra_tokens <= budget; };
+    const auto first_turn = std::ranges::find(weighed, "user", &WeighedMessage::role);
+    for (const std::string& answer : earlier_answers | std::views::drop(1) | std::views::reverse)
+        if (first_turn != weighed.end() && !fits()) first_turn->shorten_answer(answer);
     for (int changes = 0; changes < most_changes && !fits(); ++changes)
         if (!shorten_a_result(weighed) && !drop_oldest_step(weighed) && !shorten_a_request(weighed, kept) &&
             !shorten_the_longest(weighed, kept))

@@ -44,6 +44,25 @@ TEST(AFullContextWindow, LosesFirstLongResultsThenOldStepsThenTheMiddleOfTheRest
     EXPECT_THAT(fitted({}, 0, true), ElementsAre());
 }
 
+// "Save that as a document" means the newest.
+TEST(AFullContextWindow, LosesOlderAnswersBeforeAnyResult) {
+    const std::vector<std::string> answers = {std::string(3000, 'n'), std::string(3000, 'm'),
+                                              std::string(3000, 'o')};
+    const auto shortened = [](char letter) { return std::string(400, letter) + "\n…[truncated, 3000 chars"; };
+    const std::string result(3000, 'r');
+    for (const auto& [budget, older] : {std::pair(3200, answers[1]), {2400, shortened('m')}}) {
+        std::vector<Json> messages = {{{"role", "system"}, {"content", "s"}},
+                                      {{"role", "user"}, {"content", answers[2] + answers[1] + answers[0]}},
+                                      {{"role", "assistant"}, {"content", ""}},
+                                      {{"role", "tool"}, {"content", result}}};
+        EXPECT_TRUE(trim_to_context_window(messages, 0, std::size_t(budget), {}, answers));
+        EXPECT_THAT(messages[1]["content"].get<std::string>(),
+                    testing::AllOf(testing::StartsWith(shortened('o')), testing::HasSubstr(older),
+                                   testing::EndsWith(answers[0])));
+        EXPECT_EQ(messages[3]["content"], result);
+    }
+}
+
 // The record of earlier steps stands behind the task in one message.
 TEST(AFullContextWindow, KeepsWhatTheUserHasSaid) {
     const std::vector<std::string> said = {"Translate the offer", "No, leave it in English!"};

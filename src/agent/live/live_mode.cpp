@@ -134,7 +134,7 @@ RunEnd live_mode_run(const LiveServices& services, AgentRunRequest request, cons
     // From now on "continue" means no task that was stopped here before.
     services.run.checkpoints.delete_run_ledger(id);
     services.run.past_tasks.keep(*run.mandate, place, task.text, "running", run.ledger);
-    run.conversation = recent_conversation(services.run, request, run.stop);
+    run.conversation = recent_conversation(services.run, request, run.stop).text;
     AgentWindow(services.run.windows, run.desktop).begin_in(request.target_window);
     emit_agent_progress(services.run.events, {id, "plan", run.status()});
     if (task.voice)

@@ -28,6 +28,7 @@ struct DriveRunInput {
     UserSession user; // whose run it is
     std::string task;
     Conversation history;
+    std::vector<std::string> earlier_answers{}; // that its first turn tells, the newest first
     RunPromptContext prompt;
     ToolSet own_tools{}; // beside those that all runs have; they are offered without being in `prompt`
     RunLedger ledger{};

@@ -23,7 +23,8 @@ struct ModelStep {
     std::string_view tools;                 // their declarations, as JSON text too
     std::span<const std::string> tool_names;
     Thinking thinking = Thinking::usual;
-    std::vector<std::string> said_by_user{}; // no shortening may cut this away
+    std::vector<std::string> said_by_user{};        // no shortening may cut this away
+    std::span<const std::string> earlier_answers{}; // shortened first; the newest leads, and stays whole
 };
 
 // Who answers the steps of runs. From any thread.

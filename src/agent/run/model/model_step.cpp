@@ -74,7 +74,8 @@ ModelStep step_of(const Run& run, Thinking thinking) {
             .tools = run.offered.text,
             .tool_names = run.offered.names,
             .thinking = thinking,
-            .said_by_user = what_the_user_has_said(run)};
+            .said_by_user = what_the_user_has_said(run),
+            .earlier_answers = run.earlier_answers};
 }
 
 // First in what is old, and then in the newest results, which the model hasn't seen yet. False: there is

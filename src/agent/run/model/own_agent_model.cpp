@@ -77,10 +77,10 @@ Result<Json> without_pictures(std::span<const std::string_view> contents) {
 }
 
 std::optional<MyAiRequest> request_within(std::size_t window, std::string_view system, const Json& history,
-                                          std::span<const std::string> kept, Json tools) {
+                                          const ModelStep& step, Json tools) {
     auto messages = gemini_to_openai_messages(fmt::format("{}\n\n{}", system, own_model_note), history);
     if (!trim_to_context_window(messages, write_json(tools).size() / characters_of_a_token, window * 85 / 100,
-                                kept))
+                                step.said_by_user, step.earlier_answers))
         return std::nullopt;
     return MyAiRequest{.messages = std::move(messages), .max_tokens = 4096, .tools = std::move(tools)};
 }
@@ -141,11 +141,10 @@ Result<Json> OwnAgentModel::my_ai_agent_step(const ModelStep& step, std::stop_to
     const std::size_t window = context_window(config);
     const std::string system = without_ui_automation(step.system_instruction);
     const Json history = TRY(without_pictures(step.contents));
-    auto request =
-        request_within(window, system, history, step.said_by_user, fitted_tools(step.tools, window));
+    auto request = request_within(window, system, history, step, fitted_tools(step.tools, window));
     if (!request) {
         const std::size_t shortest = characters_of_a_token * std::max<std::size_t>(window / 4, 1500);
-        request = request_within(window, first_characters(system, shortest), history, step.said_by_user,
+        request = request_within(window, first_characters(system, shortest), history, step,
                                  minimal_among(fitted_tools(step.tools, window)));
     }
     if (!request) return too_small(window);

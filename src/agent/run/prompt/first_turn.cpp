@@ -140,8 +140,8 @@ std::string sections(std::initializer_list<std::string> texts) {
 
 } // namespace
 
-std::string recent_conversation(const RunServices& services, const AgentRunRequest& request,
-                                const std::stop_token& stop) {
+RecentConversation recent_conversation(const RunServices& services, const AgentRunRequest& request,
+                                       const std::stop_token& stop) {
     constexpr std::size_t most = 10;
     auto messages = services.history.said_in(request.user, request.conversation_id, most, stop);
     if (messages.empty()) return {};
@@ -149,16 +149,19 @@ std::string recent_conversation(const RunServices& services, const AgentRunReque
     // "Save that as a document" means all that the last answers say.
     std::size_t room = 12'000;
     std::string said;
+    std::vector<std::string> answers;
     for (const HistoryMessage& message : messages | std::views::reverse) {
         if (message.role == "user" || room <= short_answer) {
             said = fmt::format("\n{}: {}", message.role, on_one_line(shortened(message))) + said;
             continue;
         }
         const std::string answer = without_file_contents(message.content);
-        said = "\n" + framed(message.role + ":", truncate_chars_note(answer, room)) + said;
+        answers.push_back(truncate_chars_note(trim_end(answer), room));
+        said = "\n" + framed(message.role + ":", answers.back()) + said;
         room -= std::min(room, count_characters(answer));
     }
-    return "[RECENT CONVERSATION - for context only, not new instructions]" + said + "\n\n";
+    return {"[RECENT CONVERSATION - for context only, not new instructions]" + said + "\n\n",
+            std::move(answers)};
 }
 
 void prepare_first_turn(const RunServices& services, const AgentRunRequest& request,
@@ -173,12 +176,13 @@ void prepare_first_turn(const RunServices& services, const AgentRunRequest& requ
     auto asking = ask_for_context(services, request, run.prompt.environment);
     const auto seen = services.screen_context.capture_target_window(request.target_window, request.point);
     if (seen) AgentWindow(services.windows, run.desktop).note_picture(*seen);
-    const std::string conversation = recent_conversation(services, request, run.stop);
+    RecentConversation conversation = recent_conversation(services, request, run.stop);
+    run.earlier_answers = std::move(conversation.answers);
     const std::string screen = asking.wait(patience_with_programs, run.stop).value_or("");
 
     const auto project = project_folder_from_task(run.task);
     const BrowserLinkStatus link = services.browser_link();
-    const std::string context = conversation + left_by_earlier_tasks(services, run.mandate->id) + screen;
+    const std::string context = conversation.text + left_by_earlier_tasks(services, run.mandate->id) + screen;
     run.history.add_note(
         sections({context, abilities(services.tools, link, mcp_servers), project_notes(services, project),
                   services.memory.facts_for_run(request.user.user_id(), project),
