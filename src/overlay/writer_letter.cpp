@@ -12,7 +12,7 @@ namespace zizo {
 struct PlaceInLetter {
     std::size_t paragraph = 0;
     std::int64_t letter = 0; // of that, as Writer tells it
-    std::string before;      // what stands before it there
+    std::string before;      // what stands before it there, likewise
 };
 
 namespace {
@@ -54,6 +54,25 @@ Result<> select_paragraphs(const QuillHands& hands, std::ptrdiff_t count) {
     return {};
 }
 
+// Writer tells a hyphen, and counts it as a letter, where it has divided a word by itself.
+bool ends_as_told(std::string_view line, std::string_view told) {
+    for (; !told.empty(); told.remove_suffix(1))
+        if (line.ends_with(told.back()))
+            line.remove_suffix(1);
+        else if (told.back() != '-')
+            return false;
+    return true;
+}
+
+// Letters of the line behind what is told of it. None: that is of another one.
+std::optional<std::size_t> count_missing(std::string_view told, std::string_view line) {
+    std::size_t end = line.size();
+    while (end > 0 && !ends_as_told(line.substr(0, end), told))
+        --end;
+    if (end == 0 && !told.empty()) return std::nullopt;
+    return count_utf16_units(line.substr(end));
+}
+
 // Writer acts on arrows later than on letters, and than it tells where its caret is. One that is put
 // somewhere before it has come to rest loses the arrows that are still to come, so the words before it are
 // looked at.
@@ -72,15 +91,18 @@ Result<> put_caret(const PlaceInLetter& place, const QuillHands& hands) {
             return told && last == std::exchange(last, told->caret(hands.stop));
         };
         if (!comes_to_be(rests, slowest_program, 2 * between_looks, hands.stop)) break;
-        told->put_caret(place.letter, hands.stop);
-        const FieldText::Caret put{last.element, place.letter};
+        std::int64_t letter = place.letter;
+        told->put_caret(letter, hands.stop);
         const auto is_there = [&] {
             const auto now = hands.keyboard.text_in(hands.window, hands.stop);
-            if (!now || now->caret(hands.stop) != put) return false;
-            const std::string line = now->line_before_caret(hands.stop).value_or("");
-            // The sign of a list is copied as another one.
-            const std::size_t sign = first_characters(line, 1).size();
-            return place.before.ends_with(std::string_view(line).substr(sign));
+            const auto caret = now ? now->caret(hands.stop) : FieldText::Caret();
+            if (caret.element != last.element || caret.place < letter) return false;
+            const auto missing = count_missing(now->line_before_caret(hands.stop).value_or(""), place.before);
+            if (missing.value_or(0) > 0) {
+                letter = caret.place + std::int64_t(*missing);
+                now->put_caret(letter, hands.stop);
+            }
+            return missing == 0U;
         };
         if (comes_to_be(is_there, 5 * between_looks, between_looks, hands.stop) &&
             hands.pause(between_looks) && is_there())
@@ -91,12 +113,12 @@ Result<> put_caret(const PlaceInLetter& place, const QuillHands& hands) {
 
 std::string_view last_line(std::string_view text) { return text.substr(text.rfind('\n') + 1); }
 
-// There each line is a paragraph.
+// There each line is a paragraph. Writer tells all hyphens as the same one.
 PlaceInLetter place_in_pasted(std::string_view text, const UsersCaret& caret) {
     const std::size_t at = place_in_mended(caret.place, caret.text, text);
     const std::string_view before = first_characters(text, at), line = last_line(before);
     return {std::size_t(std::ranges::count(before, '\n')), std::int64_t(count_utf16_units(line)),
-            std::string(line)};
+            replace_all(replace_all(std::string(line), "\u00AD", "-"), "\u2011", "-")};
 }
 
 } // namespace
@@ -105,6 +127,7 @@ Result<TakenText> take_whole_letter(const QuillHands& hands) {
     const auto told = hands.keyboard.text_in(hands.window, hands.stop);
     if (told && told->is_beside_text(hands.stop)) return TakenText{.has_more = true};
     const std::int64_t letter = told ? told->caret(hands.stop).place : -1;
+    const std::string line = told ? told->line_before_caret(hands.stop).value_or("") : "";
     const std::string before = with_line_feeds(TRY(hands.copy_up_to_caret()));
     const auto up_to_caret = hands.last_copy();
     const auto text = hands.copy_all();
@@ -114,8 +137,8 @@ Result<TakenText> take_whole_letter(const QuillHands& hands) {
     TakenText taken{.text = text.value_or(""), .whole_field = true};
     taken.caret = {.text = with_line_feeds(taken.text), .place = count_characters(before)};
     if (letter >= 0)
-        taken.in_letter = std::make_shared<PlaceInLetter>(
-            PlaceInLetter{std::size_t(paragraph), letter, std::string(last_line(before))});
+        taken.in_letter =
+            std::make_shared<PlaceInLetter>(PlaceInLetter{std::size_t(paragraph), letter, line});
     const auto put_back = put_caret_back(taken, {}, hands);
     TRY(text);
     TRY(put_back);

@@ -175,7 +175,11 @@ void write_letter(const fs::path& file, std::string_view paragraphs) {
         <office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"
             xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"
             xmlns:table="urn:oasis:names:tc:opendocument:xmlns:table:1.0"
+            xmlns:style="urn:oasis:names:tc:opendocument:xmlns:style:1.0"
+            xmlns:fo="urn:oasis:names:tc:opendocument:xmlns:xsl-fo-compatible:1.0"
             office:version="1.3" office:mimetype="application/vnd.oasis.opendocument.text">
+        <office:styles><style:default-style style:family="paragraph"><style:text-properties
+            fo:language="en" fo:country="US" fo:hyphenate="true"/></style:default-style></office:styles>
         <office:body><office:text>{}</office:text></office:body></office:document>)",
                                               paragraphs)));
 }
@@ -250,6 +254,29 @@ TEST_F(QuillInWriter, LetsTheUserWriteOnAndTakeBackAllOfAMendedLetterAtOnce) {
     for (const char* key : {"ctrl+z", "ctrl+z"}) // his own words first
         ASSERT_TRUE(hands.keyboard.press_key_combo(key));
     EXPECT_TRUE(selects_all("Teh 👍🏽 end.\nAnn\n"));
+}
+
+TEST_F(QuillInWriter, GoesBackBehindWordsThatAreDivided) {
+    std::string text = "Teh co­operation:";
+    for (int word = 0; word < 20; ++word)
+        text += " internationalization";
+    const fs::path file = folder / "letter.fodt";
+    write_letter(file, fmt::format("<text:p>{} -</text:p>", text));
+    const OpenProgram writer(office_with(folder, file), "letter.fodt");
+    const auto selects_all = [&](std::string_view wanted) {
+        (void)hands.keyboard.press_key_combo("ctrl+a");
+        return eventually([&] { return hands.clipboard->selected_in(writer.window()) == wanted; }, 2s);
+    };
+    ASSERT_TRUE(eventually([&] { return selects_all(text + " -"); }));
+    ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+end"));
+    const DesktopWindow window = hands.windows->describe(writer.window());
+    const auto taken = quill.take(window, {});
+    ASSERT_TRUE(taken) << taken.error().sentence;
+    const std::string mended = "Some of the" + text.substr(3);
+    const auto replaced = quill.replace(window, *taken, mended + " -", {});
+    EXPECT_TRUE(replaced) << replaced.error().sentence;
+    ASSERT_TRUE(hands.input->type_text("5"));
+    EXPECT_TRUE(selects_all(mended + " -5"));
 }
 
 TEST_F(QuillInWriter, LeavesTheLineEndThatIsSelectedWithALine) {
