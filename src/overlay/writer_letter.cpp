@@ -27,7 +27,7 @@ std::string form_of(const ClipboardContent& copy, const std::string& name) {
 // Nothing but paragraphs that all look the same. The HTML has no sign of some fields, such as a page's
 // number.
 bool is_plain(const ClipboardContent& copy) {
-    static const RegularExpression head("(?is)^.*<body[^>]*>"), more("(?i)<(?!p[ >]|br[ />])[a-z]"),
+    static const RegularExpression head("(?is)^.*<body[^>]*>"), more("(?i)<(?!p(?:re)?[ >]|br[ />])[a-z]"),
         paragraph("(?i)<p([^>]*)>"), field(R"(\\field\b)");
     const std::string body = head.replace_all(form_of(copy, "text/html"), "");
     const std::string rich = form_of(copy, "text/rtf");

@@ -235,25 +235,29 @@ TEST_F(QuillInWriter, TakesAWholeLetterButNothingThatAPlainTextCannotReplace) {
 
 // In one with a last line that is empty, where he writes on.
 TEST_F(QuillInWriter, LetsTheUserWriteOnAndTakeBackAllOfAMendedLetterAtOnce) {
-    const fs::path file = folder / "letter.fodt";
-    write_letter(file, "<text:p>Teh 👍🏽 end.</text:p><text:p>Ann</text:p><text:p/>");
-    const OpenProgram writer(office_with(folder, file), "letter.fodt");
-    const auto selects_all = [&](std::string_view text) {
-        (void)hands.keyboard.press_key_combo("ctrl+a");
-        return eventually([&] { return hands.clipboard->selected_in(writer.window()) == text; }, 2s);
-    };
-    ASSERT_TRUE(eventually([&] { return selects_all("Teh 👍🏽 end.\nAnn\n"); }));
-    ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+end"));
-    const DesktopWindow window = hands.windows->describe(writer.window());
-    const auto taken = quill.take(window, {});
-    ASSERT_TRUE(taken) << taken.error().sentence;
-    const auto replaced = quill.replace(window, *taken, "The 👍🏽 end.\nAnn\n", {});
-    EXPECT_TRUE(replaced) << replaced.error().sentence;
-    ASSERT_TRUE(hands.input->type_text("PS"));
-    EXPECT_TRUE(selects_all("The 👍🏽 end.\nAnn\nPS"));
-    for (const char* key : {"ctrl+z", "ctrl+z"}) // his own words first
-        ASSERT_TRUE(hands.keyboard.press_key_combo(key));
-    EXPECT_TRUE(selects_all("Teh 👍🏽 end.\nAnn\n"));
+    write_letter(folder / "letter.fodt", "<text:p>Teh 👍🏽 end.</text:p><text:p>Ann</text:p><text:p/>");
+    ASSERT_TRUE(create_file(folder / "note.txt", "\uFEFFTeh 👍🏽 end.\nAnn\n\n"));
+    for (const char* name : {"letter.fodt", "note.txt"}) {
+        SCOPED_TRACE(name);
+        const TestFolder settings;
+        const OpenProgram writer(office_with(settings, folder / name), name);
+        const auto selects_all = [&](std::string_view text) {
+            (void)hands.keyboard.press_key_combo("ctrl+a");
+            return eventually([&] { return hands.clipboard->selected_in(writer.window()) == text; }, 2s);
+        };
+        ASSERT_TRUE(eventually([&] { return selects_all("Teh 👍🏽 end.\nAnn\n"); }));
+        ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+end"));
+        const DesktopWindow window = hands.windows->describe(writer.window());
+        const auto taken = quill.take(window, {});
+        ASSERT_TRUE(taken) << taken.error().sentence;
+        const auto replaced = quill.replace(window, *taken, "The 👍🏽 end.\nAnn\n", {});
+        EXPECT_TRUE(replaced) << replaced.error().sentence;
+        ASSERT_TRUE(hands.input->type_text("PS"));
+        EXPECT_TRUE(selects_all("The 👍🏽 end.\nAnn\nPS"));
+        for (const char* key : {"ctrl+z", "ctrl+z"}) // his own words first
+            ASSERT_TRUE(hands.keyboard.press_key_combo(key));
+        EXPECT_TRUE(selects_all("Teh 👍🏽 end.\nAnn\n"));
+    }
 }
 
 TEST_F(QuillInWriter, GoesBackBehindWordsThatAreDivided) {
