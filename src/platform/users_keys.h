@@ -19,7 +19,7 @@ public:
     virtual bool is_only_a_click() { return false; } // that waits
     virtual void hand_on_click() {}                  // what he types after it goes on waiting
     virtual void wait_anew() {}                      // as long again, from now on
-    virtual bool change_window() { return false; }   // the first of them, as Alt+Tab does
+    virtual bool change_window() { return false; }   // as Alt+Tab does
 };
 
 } // namespace zizo

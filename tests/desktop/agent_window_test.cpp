@@ -480,7 +480,7 @@ TEST_F(TheWindowOfARun, DoesNotComeBetweenThoseThatHeTurnsToByKeys) {
     const DesktopWindow diary{.id = 11, .title = "Diary", .program = "notes", .process = 110};
     const auto order_after = [&](bool by_alt_tab, bool minimized) {
         const auto keys = std::make_shared<PretendedKeys>(windows);
-        keys->begin_with_alt_tab = by_alt_tab;
+        keys->have_alt_tab = by_alt_tab;
         shared.holds_keys = [&] { return keys->hold(); };
         windows.windows = {film, diary, letter};
         windows.windows[1].minimized = minimized;

@@ -71,6 +71,7 @@ TEST(KeyboardLoan, lets_him_turn_back_to_the_window_that_he_has_come_from) {
     loan.take(run, input->hold_users_keys());
     ASSERT_TRUE(windows->activate(form.window()));
     TestKeyboard keys;
+    keys.press({XKB_KEY_x}); // the end of what he writes there
     keys.down(XKB_KEY_Alt_L);
     std::jthread hand([&] {
         system_clock().sleep(100ms);

@@ -130,15 +130,24 @@ TEST_F(TypingIntoAForm, goes_where_the_user_has_turned_to_while_his_keys_are_hel
     const auto windows = desktop_windows();
     const OtherProgram letter{{.title = "Letter"}};
     ASSERT_TRUE(eventually([&] { return windows->foreground() == letter.window(); }));
-    auto held = input->hold_users_keys();
-    TestKeyboard user;
-    user.down(XKB_KEY_Alt_L);
-    user.press({XKB_KEY_Tab});
-    user.up(XKB_KEY_Alt_L);
-    for (const char sign : std::string_view("to the form"))
-        user.press({xcb_keysym_t(sign)});
-    held.reset();
-    EXPECT_TRUE(form.comes_to_hold("notes=to the form")) << form.content();
+    std::string text;
+    for (const auto where : {TestKeyboard::User::here, TestKeyboard::User::afar}) {
+        ASSERT_TRUE(windows->activate(letter.window()));
+        auto held = input->hold_users_keys();
+        TestKeyboard user(where);
+        user.press({XKB_KEY_x}); // in the letter
+        user.down(XKB_KEY_Alt_L);
+        const std::jthread hand([&] {
+            system_clock().sleep(500ms);
+            user.press({XKB_KEY_Tab});
+            user.up(XKB_KEY_Alt_L);
+            for (const char sign : std::string_view("to the form"))
+                user.press({xcb_keysym_t(sign)});
+        });
+        held.reset();
+        text += "to the form";
+        EXPECT_TRUE(form.comes_to_hold("notes=" + text)) << form.content();
+    }
 }
 
 TEST_F(TypingIntoAForm, brings_letters_that_the_keyboard_lacks_while_the_users_keys_are_held) {

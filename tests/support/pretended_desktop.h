@@ -87,13 +87,13 @@ public:
     void are_typed() { wait_ = true; }
     std::atomic<WindowId> handed_to = 0;
     Milliseconds waited = 3s; // those that wait
-    bool are_clicks = false, begin_with_alt_tab = false;
+    bool are_clicks = false, have_alt_tab = false;
 
     void hand_on() override {
         if (wait_.exchange(false)) handed_to = windows_.foreground();
     }
     Milliseconds have_waited() override { return wait_ ? waited : 0ms; }
-    bool change_window() override { return begin_with_alt_tab && wait_; }
+    bool change_window() override { return have_alt_tab && wait_; }
     bool is_only_a_click() override { return are_clicks && wait_; }
 
 private:

@@ -77,9 +77,12 @@ bool HeldKeys::change_window() {
     const auto is_told = [&] {
         const std::lock_guard held(lock_);
         read_all_events();
-        change = !devices_.empty() && end_of_turn() != strokes_.begin();
-        const auto of_alt = std::ranges::count(strokes_, alt_, &Stroke::code);
-        return change || strokes_.empty() || strokes_.front().code != alt_ || of_alt > 1;
+        bool holds_alt = false;
+        for (const Stroke& stroke : devices_.empty() ? std::vector<Stroke>() : strokes_) {
+            if (stroke.code == alt_) holds_alt = stroke.down;
+            change |= holds_alt && stroke.code == tab_;
+        }
+        return change || !holds_alt;
     };
     comes_to_be(is_told, time_to_let_go, between_looks);
     return change;
@@ -211,14 +214,16 @@ void HeldKeys::look_at_pointer() {
 }
 
 // A key that is down can't go down once more, and one that comes up on another device would stay down. Then
-// the server hears nobody else, so that none goes down meanwhile.
+// the server hears nobody else, so that none goes down meanwhile. While he holds Alt he may still be choosing
+// a window, but the pointer can't go on before his click does.
 void HeldKeys::wait_until_let_go(xcb_input_device_id_t device) {
     for (auto waited = 0ms;; waited += between_looks) {
         xcb_grab_server(x_);
         read_all_events();
         auto ends = ends_of_pressed();
         if (device != 0) std::erase_if(ends, [&](Stroke end) { return end.device != device; });
-        if (ends.empty() || waited >= time_to_let_go) {
+        const bool is_choosing = !click_ && std::ranges::count(ends, alt_, &Stroke::code) > 0;
+        if (ends.empty() || waited >= (is_choosing ? longest_wait : time_to_let_go)) {
             std::ranges::for_each(ends, [&](Stroke end) { send(end); });
             strokes_.insert(strokes_.end(), ends.begin(), ends.end());
             return;
@@ -229,26 +234,18 @@ void HeldKeys::wait_until_let_go(xcb_input_device_id_t device) {
     }
 }
 
-// To another window, by Alt+Tab: where Alt goes up again. The beginning: they don't begin so.
-std::vector<HeldKeys::Stroke>::iterator HeldKeys::end_of_turn() {
-    if (strokes_.empty() || strokes_.front().code != alt_) return strokes_.begin();
-    const auto end = std::find_if(strokes_.begin(), strokes_.end(),
-                                  [&](Stroke stroke) { return stroke.code == alt_ && !stroke.down; });
-    return std::count_if(strokes_.begin(), end, [&](Stroke stroke) { return stroke.code == tab_; }) > 0
-               ? end
-               : strokes_.begin();
-}
-
 // The window manager hears that Alt goes up only when it has taken the keyboard, and what he has typed behind
 // that is meant for the window to which it leads.
-void HeldKeys::begin_turn() {
-    const auto end = end_of_turn();
-    if (end == strokes_.begin()) return;
-    let_go(ours_);
-    for (const std::ptrdiff_t count : {end - strokes_.begin(), std::ptrdiff_t(1)}) {
-        const auto sent = strokes_.begin() + count;
-        std::for_each(strokes_.begin(), sent, [&](Stroke stroke) { send(stroke); });
-        strokes_.erase(strokes_.begin(), sent);
+void HeldKeys::send_up_to_last_alt() {
+    const auto is_end_of_alt = [&](Stroke stroke) { return stroke.code == alt_ && !stroke.down; };
+    for (;;) {
+        auto end = std::ranges::find_if(strokes_, is_end_of_alt);
+        if (end == strokes_.end()) return;
+        if (end == strokes_.begin()) ++end;
+        let_go(ours_);
+        std::for_each(strokes_.begin(), end, [&](Stroke stroke) { send(stroke); });
+        strokes_.erase(strokes_.begin(), end);
+        hold(ours_); // or what a remote user types now would overtake the rest
         xcb_ungrab_server(x_);
         xcb_flush(x_);
         system_clock().sleep(time_to_turn);
@@ -259,7 +256,7 @@ void HeldKeys::begin_turn() {
 void HeldKeys::send_all() {
     if (devices_.empty()) return;
     wait_until_let_go();
-    begin_turn();
+    send_up_to_last_alt();
     for (const auto device : std::exchange(devices_, {}))
         let_go(device);
     std::ranges::for_each(strokes_, [&](Stroke stroke) { send(stroke); });

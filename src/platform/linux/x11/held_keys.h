@@ -72,8 +72,7 @@ private:
     void let_click_go();
     std::vector<Stroke> ends_of_pressed() const;
     void wait_until_let_go(xcb_input_device_id_t device = 0); // or any
-    std::vector<Stroke>::iterator end_of_turn();
-    void begin_turn();
+    void send_up_to_last_alt();
     void send_all();
 
     XConnection& x_;
