@@ -94,7 +94,8 @@ TEST_F(FromOutside, CodeIsAskedAboutOnceHoweverItComesToRun) {
              call("run_command", {{"command", agent.home / "bin/curl -O https://example.org/install.sh;"},
                                   {"cwd", folder},
                                   {"background", true}});
-             EXPECT_TRUE(eventually([&] { return is_there(folder / "install.sh"); }));
+             const auto whole = read_file(web / "install.sh");
+             EXPECT_TRUE(eventually([&] { return read_file(folder / "install.sh") == whole; }));
          }},
         {"python",
          [&] {
