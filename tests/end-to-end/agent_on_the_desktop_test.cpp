@@ -276,8 +276,12 @@ TEST_F(AgentOnTheDesktop, PastesAnAnswerWhereTheUserIsAndNotWhereTheRunHasWorked
     ask("think", {thinks_for_long});
     const OpenProgram letter({"mousepad", "--disable-server"}, "Mousepad"); // he has pressed nothing there
     paste_answer("think");
-    EXPECT_THAT(Hands().accessibility->descendants(letter.window(), {.types = {ControlType::edit}}).value(),
-                testing::Contains(testing::Field(&AccessibleNode::value, "We deliver.")));
+    const Hands hands;
+    EXPECT_TRUE(eventually([&] {
+        return testing::Value(
+            hands.accessibility->descendants(letter.window(), {.types = {ControlType::edit}}).value(),
+            testing::Contains(testing::Field(&AccessibleNode::value, "We deliver.")));
+    }));
 }
 
 TEST_F(AgentOnTheDesktop, WaitsUntilTheUserHasFinishedTyping) {

@@ -41,10 +41,11 @@ TEST_F(PilotInsertionAtWork, GivesAnEditorTheTextAsItIs) {
     const OpenProgram editor({"mousepad", "--disable-server", folder / "code"}, "code");
     ASSERT_TRUE(insert(code, "type"));
     ASSERT_TRUE(hands.keyboard.press_key_combo("ctrl+s"));
-    EXPECT_TRUE(eventually([&] { return read_file(folder / "code") == code; }))
+    const auto is_changed = [&] { return editor.title().starts_with('*'); };
+    EXPECT_TRUE(eventually([&] { return read_file(folder / "code") == code && !is_changed(); }))
         << read_file(folder / "code").value_or("");
     const std::jthread user([&] {
-        eventually([&] { return editor.title().starts_with('*'); });
+        eventually(is_changed);
         insertion.copilot_insert_cancel();
     });
     EXPECT_FALSE(insert(std::string(300, 'x'), "type")) << "it can't be stopped";
