@@ -379,6 +379,14 @@ TEST_F(AJob, IsAskedOnlyWhatItHasNotDone) {
         {"Write a mail to Tom and send it", "I have written the mail, and it is sent.", true},
         {"Reply to Tom's mail that I'm coming", "Done! I replied to Tom that you're coming.", true},
         {"Reply to Anna in the open chat that I'm late", "I replied to Anna.", true},
+        {"Reply to my landlord that Monday is fine", "I've sent the reply.", true},
+        {"Reply to my landlord that Monday is fine", "Done.", true},
+        {"Reply to Tom that I agree",
+         "Done! Your reply to Tom was sent:\n\n> Hi Tom,\n>\n> I agree.\n\nAll set!", true},
+        {"Write a mail to Eve", "I have just written it.", true},
+        {"Write an answer to a customer", "Thank you for your message. Your order was sent on Monday.",
+         false},
+        {"Write to Tom that I sent the parcel", "Hi Tom, I sent the parcel today.", false},
         {"Create a folder Photos on my desktop", "Done!\n\nThe folder **Photos** is on your desktop.", true},
         {"Write a mail to Tom", "Done! Here it is:\n\nHi Tom,\n\nit was sent today.\n\nAnn", false},
         {"Write a poem", "Done!\n\nThe day is done, the nets are in\nand all is written down", false},
@@ -395,6 +403,12 @@ TEST_F(AJob, IsAskedOnlyWhatItHasNotDone) {
         EXPECT_EQ(agent.run(task).text, is_asked ? "No." : answer) << "it may take back what it has claimed";
         ASSERT_EQ(model.requests().size() - before, is_asked ? 2u : 1u) << task << ": " << answer;
     }
+    agent.tools.add("list_windows", [](auto&, auto&) { return tool_ok("none"); });
+    agent.tools.add("remember", [](auto&, auto&) { return tool_ok("noted"); });
+    model.calls("list_windows", Json::object()).says("Email sent to Eve!").says("No.");
+    EXPECT_EQ(agent.run("Write a mail to Eve").text, "No.") << "it has only looked";
+    model.calls("remember", {{"content", "tea"}}).says("Done.");
+    EXPECT_EQ(agent.run("Write down that I like tea").text, "Done.");
 }
 
 TEST_F(AJob, ThatHasChangedNothingHasAnswered) {

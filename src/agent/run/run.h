@@ -57,6 +57,7 @@ struct Run : DriveRunInput {
     bool is_cut_off = false;                // its last reply, which had more to say
     Standing standing{ledger.undone};
     ScratchFiles scratch_files;
+    bool has_used_own_tool = false; // with Effect::own, which may have been all that was ordered
     int completion_checks = 0, empty_turns = 0;
     struct CheckedAnswer {
         std::string text;

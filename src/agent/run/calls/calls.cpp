@@ -276,7 +276,9 @@ private:
     void note_success(const ToolCall& call, std::string_view label, const ToolOutcome& outcome) {
         RunLedger& ledger = run_.ledger;
         // Helpers may only have looked around.
-        const bool did_nothing = outcome.changed == false && call.tool->effect == Effect::own;
+        const bool is_own = call.tool->effect == Effect::own,
+                   did_nothing = outcome.changed == false && is_own;
+        run_.has_used_own_tool |= is_own;
         if (call.tool->does_work && does_more_than_look(call) && !writes_into_scratch(call) && !did_nothing)
             ++ledger.effects;
         run_.scratch_files.call_succeeded(call);
