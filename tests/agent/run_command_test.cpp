@@ -318,6 +318,8 @@ TEST_F(Commands, FailWithWhatFailedBeforeAPipe) {
         {"{ [ -d / ] || mkdir x; sh -c 'exit 7'; } | cat", 7},
         {"mkdir -p x; for f in *; do [ -d $f/x ] && echo $f; done | sort", 0},
         {"ls / | while read -r f; do [ -d /$f ] || continue; [ -f /$f ] && echo $f; done | cat", 0},
+        {"for f in a b; do [ $f = a ] && mkdir $f; done | cat", 0}, // of its last round alone
+        {"(for f in a b; do [ $f = a ] && touch $f; done; sh -c 'exit 8') | cat", 8},
         {"(grep x /dev/null) 2> /dev/null | cat", 0},
         {"sh -c 'exit 2' | cat; sh -c 'exit 0'", 0},      // later work counts
         {"sh -c 'exit 0' | tail -3; ls /gone | head", 0}, // bash can't tell the two pipes apart

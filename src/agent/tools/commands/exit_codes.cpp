@@ -114,11 +114,11 @@ bool has_nothing_to_take(const ReadLine& line) {
                                [](const Taken& taken) { return files_named(taken.name).empty(); });
 }
 
-// Which command in a group answers for its exit code; null: it can't have failed. A `read` says no at the end
-// of what it reads.
+// Which command in a group answers for its exit code; null: it can't have failed. A loop ends with the code
+// of its last round, which says nothing about the others.
 const ShellCommand* last_work(std::span<const ShellCommand> group) {
     for (const ShellCommand& command : group | std::views::reverse)
-        if (works(&command) && program_of(command) != "read") return &command;
+        if (works(&command) || program_of(command) == "done") return &command;
     return nullptr;
 }
 
