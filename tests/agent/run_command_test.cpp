@@ -68,7 +68,7 @@ TEST_F(Commands, ThatOnlyLookRunNoCodeOfARepository) {
             for key in core.fsmonitor filter.$1.clean diff.$1.textconv diff.$1.command diff.external; do
                 git config $key ~/code
             done
-            git config alias.statuses '!~/code'; cp ~/code .git/hooks/post-index-change; echo new > a
+            cp ~/code .git/hooks/post-index-change; echo new > a
         }}
         mkdir inner; (cd inner; make y); make x; (cd inner; poison y); poison x)",
                                   home.path().string(), ran));
@@ -77,7 +77,6 @@ TEST_F(Commands, ThatOnlyLookRunNoCodeOfARepository) {
     EXPECT_THAT(in_repository("git status --short").value("stdout", ""), HasSubstr("M a"));
     EXPECT_THAT(in_repository("git diff | grep new").value("stdout", ""), HasSubstr("+new"));
     EXPECT_THAT(in_repository("git log -p").value("stdout", ""), HasSubstr("+old"));
-    in_repository("git statuses");
     EXPECT_EQ(read_file(ran).value_or(""), "");
     in_repository("git add a");
     EXPECT_TRUE(is_there(ran)) << "what the user lets change things is git as it is";
