@@ -51,6 +51,12 @@ protected:
         ASSERT_TRUE(replace_file(folder / name, text));
     }
     std::string content(const std::string& name) { return read_file(folder / name).value_or("(none)"); }
+
+    static std::string line_that_changes(const fs::path& document, const char* words, const char* new_words) {
+        std::string line = how_to_change_words(document);
+        line.erase(0, line.find("python3"));
+        return replace_all(replace_all(line, "OLD WORDS", words), "NEW WORDS", new_words);
+    }
 };
 
 TEST_F(FilesOfTheUser, AreWrittenAnewOnlyByWhoHasSeenThemAsTheyAre) {
@@ -1162,14 +1168,27 @@ TEST_F(FilesOfTheUser, AreFilledInWhereATemplateHasABlank) {
                              "</text:placeholder><text:user-field-get text:name=\"n\">&lt;Name&gt;"
                              "</text:user-field-get></text:p>')";
     ASSERT_TRUE(run_process({{"python3", "-c", make, letter}}).value().succeeded());
-    std::string command = how_to_change_words(letter);
-    command.erase(0, command.find("python3"));
-    command = replace_all(replace_all(command, "OLD WORDS", "<Name>"), "NEW WORDS", "Ann & Co");
-    EXPECT_EQ(run(command).data.value("stdout", ""), "2 changed\n");
+    EXPECT_EQ(run(line_that_changes(letter, "<Name>", "Ann & Co")).data.value("stdout", ""), "2 changed\n");
     EXPECT_THAT(run("unzip -p letter.odt content.xml").data.value("stdout", ""),
                 HasSubstr("</draw:frame>Ann &amp; Co, <text:placeholder>&lt;Town&gt;</text:placeholder>"
                           "Ann &amp; Co</text:p>"))
         << "a field would show its old value again";
+}
+
+TEST_F(FilesOfTheUser, ChangeInAFolderWhereNoRightsCanBeSet) {
+    put("letter.odt", "");
+    put("server/sitecustomize.py",
+        "import os\ndef refuse(*_, **__): raise OSError('not here')\nos.chmod = refuse");
+    const std::string make = "import zipfile; zipfile.ZipFile('letter.odt', 'w').writestr('content.xml', "
+                             "'<text:p>tea 4</text:p>')";
+    ASSERT_TRUE(run_process({{"python3", "-c", make}, folder}).value().succeeded());
+    const auto change = [&](const char* words, const char* new_words) {
+        return run("PYTHONPATH=server " + line_that_changes(folder / "letter.odt", words, new_words)).data;
+    };
+    EXPECT_EQ(change("tea 4", "tea 5").value("stdout", ""), "1 changed\n");
+    ASSERT_EQ(::chmod((folder / "letter.odt").c_str(), 0600), 0);
+    EXPECT_THAT(change("tea 5", "tea 6").value("stderr", ""), HasSubstr("not here"));
+    EXPECT_FALSE(is_there(folder / "letter.odt.new"));
 }
 
 // A workbook keeps a text once, however many cells show it.
@@ -1183,9 +1202,7 @@ TEST_F(FilesOfTheUser, ChangeInTheCellThatIsMeant) {
         "z.writestr('xl/worksheets/sheet1.xml', '<row><c r=\"A1\" t=\"s\"><v>0</v></c>"
         "<c r=\"B1\" t=\"s\"><v>1</v></c><c r=\"B2\" s=\"3\" t=\"s\"><v>1</v></c></row>'); z.close()";
     ASSERT_TRUE(run_process({{"python3", "-c", make, table}}).value().succeeded());
-    std::string command = how_to_change_words(table);
-    command.erase(0, command.find("python3"));
-    command = replace_all(replace_all(command, "OLD WORDS", "yes"), "NEW WORDS", "no");
+    const std::string command = line_that_changes(table, "yes", "no");
     EXPECT_THAT(run(command).data.value("stderr", ""), HasSubstr("sheet1!B1 (Ann), sheet1!B2"));
     EXPECT_EQ(run(command + " 'sheet1!B2'").data.value("stdout", ""), "1 changed\n");
     EXPECT_THAT(run("unzip -p guests.xlsx").data.value("stdout", ""),
@@ -1212,12 +1229,11 @@ TEST_F(FilesOfTheUser, HaveTimesThatAreChangedAsTheyAreShown) {
              {"hours.xlsx", R"(<v>0.5</v></c><c r="B1" s="1"><v>0.75</v>)"},
              {"hours.ods", R"(office:value="0.5"/><table:table-cell office:value-type="time" )"
                            R"(office:time-value="PT18H00M00S"><text:p>18:00</text:p>)"}}) {
-        std::string command = how_to_change_words(folder / file);
-        command.erase(0, command.find("python3"));
-        command = replace_all(command, "OLD WORDS", "12:00:00");
-        EXPECT_THAT(run(replace_all(command, "NEW WORDS", "18")).data.value("stderr", ""),
-                    HasSubstr("a time as 07:30"));
-        run(replace_all(command, "NEW WORDS", "18:00"));
+        const auto change = [&](const char* time) {
+            return run(line_that_changes(folder / file, "12:00:00", time));
+        };
+        EXPECT_THAT(change("18").data.value("stderr", ""), HasSubstr("a time as 07:30"));
+        change("18:00");
         EXPECT_THAT(run("unzip -p " + file).data.value("stdout", ""), HasSubstr(changed));
     }
 }

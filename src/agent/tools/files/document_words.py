@@ -384,10 +384,16 @@ else:
         contents[part] = change_paragraphs(contents[part].decode()).encode()
 if not places:
     sys.exit("0 changed: the words are not there as they are written here")
-write(path + ".new", contents)
-shutil.copymode(path, path + ".new")
-if os.stat(path).st_mtime_ns != saved:
-    os.remove(path + ".new")
-    sys.exit("0 changed: the file was saved meanwhile. Run this again.")
-os.replace(path + ".new", path)
+changed = path + ".new"
+try:
+    write(changed, contents)
+    # In a folder of a server they can't be set.
+    if os.stat(changed).st_mode != os.stat(path).st_mode:
+        shutil.copymode(path, changed)
+    if os.stat(path).st_mtime_ns != saved:
+        sys.exit("0 changed: the file was saved meanwhile. Run this again.")
+    os.replace(changed, path)
+finally:
+    if os.path.exists(changed):
+        os.remove(changed)
 print(places, "changed")
