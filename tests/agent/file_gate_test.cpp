@@ -506,6 +506,8 @@ TEST_F(FilesOfTheUser, ComeBackThoughATestHasMadeACacheSince) {
     call("edit_file", {{"path", folder / "cafe.py"}, {"old_text", "6"}, {"new_text", "7"}});
     run("env -u PYTHONDONTWRITEBYTECODE python3 -c 'import cafe'");
     EXPECT_TRUE(is_there(folder / "__pycache__"));
+    for (int time = 0; time < 2; ++time)
+        run("rm -f .coverage; date +%N > .coverage");
     undo();
     EXPECT_EQ(content("cafe.py"), "coffee = 6\n");
     run("mkdir .venv");

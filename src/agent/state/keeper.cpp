@@ -362,7 +362,7 @@ bool is_build_output(const FileChange& change) {
 // The next build makes it anew. Who takes back a letter doesn't mean what a test has made for itself.
 void leave_out_build_output(std::vector<FileChange>& files) {
     std::erase_if(files, [](const FileChange& change) {
-        return change.is_made() && is_made_in_passing(change.path.native());
+        return name_is_taken(change.path) && is_made_in_passing(change.path.native());
     });
     std::vector<fs::path> paths;
     for (const FileChange& change : files) // a folder that is gone looks like a file

@@ -22,9 +22,9 @@ constexpr bool holds_name(std::string_view path, const std::string_view (&names)
 
 // By a tool for itself, while it does something else.
 constexpr bool is_made_in_passing(std::string_view path) {
-    constexpr std::string_view names[] = {"__pycache__", ".tox",         ".gradle",
-                                          ".npm",        ".mypy_cache",  ".cargo/registry",
-                                          ".ruff_cache", ".pytest_cache"};
+    constexpr std::string_view names[] = {"__pycache__", ".tox",          ".gradle",
+                                          ".npm",        ".mypy_cache",   ".cargo/registry",
+                                          ".ruff_cache", ".pytest_cache", ".coverage"};
     return holds_name(path, names);
 }
 
