@@ -285,6 +285,7 @@ TEST_F(FilesOfTheUser, ComeBackWhateverTheyAreAndWhereverTheyLie) {
 
 TEST_F(FilesOfTheUser, ComeBackWhereHeHasOpenedThemFromAMail) {
     const fs::path offer = agent.home.temporary() / "mail/offer", script = agent.home.temporary() / "script";
+    fs::create_directories(folder);
     for (const auto& [tool, arguments] : {std::pair("write_file", Json{{"content", "tea 5"}}),
                                           std::pair("edit_file", Json{{"old_text", "4"}, {"new_text", "5"}}),
                                           std::pair("delete_file", Json::object())}) {
@@ -300,6 +301,17 @@ TEST_F(FilesOfTheUser, ComeBackWhereHeHasOpenedThemFromAMail) {
         EXPECT_EQ(read_file(offer).value_or(""), "tea 4") << tool;
         EXPECT_EQ(read_file(script).value_or(""), "two") << "which is the task's own";
     }
+    const fs::path letter = agent.home.temporary() / "mail/letter.odt";
+    const std::string
+        make = "import sys, zipfile; "
+               "zipfile.ZipFile(sys.argv[1], 'w').writestr('content.xml', '<text:p>tea 4</text:p>')",
+        before = "<text:p>tea 4</text:p>";
+    ASSERT_TRUE(run_process({{"python3", "-c", make, letter}}).value().succeeded());
+    const auto words = [&] { return run("unzip -p '" + letter.string() + "'").data.value("stdout", ""); };
+    EXPECT_EQ(run(line_that_changes(letter, "tea 4", "tea 5")).data.value("stdout", ""), "1 changed\n");
+    EXPECT_NE(words(), before);
+    undo();
+    EXPECT_EQ(words(), before);
 }
 
 TEST_F(FilesOfTheUser, AreNeverTakenForWhatALineHasLeftOfThem) {

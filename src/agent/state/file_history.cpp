@@ -161,10 +161,8 @@ void FileHistory::take_over(const Kept& kept, FileChanges& changes) {
     const auto is_throw_away = throw_away(); // before what it has moved there goes by another name
     moved_away().call_ended(changes);
     std::erase_if(changes.files, [&](const FileChange& change) {
-        // Our own tools name what is to be kept, wherever it lies.
-        const bool is_told =
-            !kept.keeper->watches_programs() && !path_within_dir(change.path, agent_scratch_dir());
-        return !is_told && is_throw_away(change.path);
+        const bool is_kept = change.is_named && !path_within_dir(change.path, agent_scratch_dir());
+        return !is_kept && is_throw_away(change.path);
     });
     if (changes.files.empty()) {
         if (!kept.keeper->can_keep() && !kept.keeper->goes_on()) unlisted_.insert(folder_of(kept.task));

@@ -467,7 +467,6 @@ FileChanges Keeper::changes() {
         (void)::renameat2(AT_FDCWD, folder_.c_str(), AT_FDCWD, taken_.c_str(), RENAME_EXCHANGE);
     else
         fs::rename(folder_, taken_, ignored);
-    named_.clear();
     const Replay replay(taken_);
     const bool by_programs = watches_programs();
     FileChanges changes;
@@ -478,6 +477,9 @@ FileChanges Keeper::changes() {
     add_collisions(changes, replay);
     std::ranges::copy_if(replay.stayed, std::back_inserter(changes.stayed), name_is_taken);
     if (by_programs) leave_out_build_output(changes.files);
+    for (FileChange& change : changes.files)
+        change.is_named = named_.contains(change.path);
+    named_.clear();
     return changes;
 }
 

@@ -24,6 +24,7 @@ struct FileChange {
     bool is_suspected = false;          // a program may have done it into which nobody can look, or the user
     bool was_written_by_others = false; // last
     bool is_machine_code = false;       // which the next build makes anew
+    bool is_named = false;              // before the call, so it is kept wherever it lies
 
     const std::filesystem::path& place() const { return now.empty() ? path : now; }
     bool is_made() const { return copy.empty() && !is_moved && !mode; }

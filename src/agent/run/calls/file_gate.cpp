@@ -281,9 +281,10 @@ Result<> FileGate::keep_copies() {
             return changed.path.parent_path().filename() != "dconf";
         });
     using enum Keeper::Watches;
-    const bool starts_programs = is_command_ || call_.tool->effect == Effect::unknown;
+    const bool starts_programs = is_command_ || call_.tool->effect == Effect::unknown,
+               changes_words = is_command_ && line_of(call_).text().contains(words_script);
     // Where nobody keeps anything, he may have opened an attachment from his mail.
-    if (!starts_programs)
+    if (!starts_programs || changes_words)
         std::ranges::copy_if(paths_changed_by(call_), std::back_inserter(named), [&](const auto& changed) {
             return std::ranges::count(paths_, changed) == 0 && name_is_taken(changed.path) &&
                    !is_own(changed.path);

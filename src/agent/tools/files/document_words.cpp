@@ -17,7 +17,7 @@ std::string how_to_change_words(const std::filesystem::path& document) {
                ".pptx; a .csv keeps one sheet and no formats) with `soffice --headless "
                "-env:UserInstallation=file:///tmp/zizo-soffice-$$ --convert-to` and "
                "change that.";
-    const fs::path script = agent_scratch_dir() / "change-words.py";
+    const fs::path script = agent_scratch_dir() / words_script;
     if (!replace_file(script, change_words(), Access::only_the_owner, SafeFrom::crashes))
         return "Change it in the program that it belongs to.";
     return fmt::format("This changes words in it and keeps all else: run_command python3 \"{}\" \"{}\" \"OLD "
