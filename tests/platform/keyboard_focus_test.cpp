@@ -45,6 +45,18 @@ TEST_F(TheKeyboardFocus, IsToldByEachToolkit) {
     }
 }
 
+// With GTK 4 the dialog's field goes on saying that it has the keyboard.
+TEST_F(TheKeyboardFocus, IsInNoDialogThatHasClosed) {
+    const OpenProgram program(
+        {"/usr/bin/python3", TEST_PROGRAMS "/field.py", "4.0", folder / "content", "dialog"}, "Field");
+    ASSERT_TRUE(comes_to_be(Kind::line, program));
+    TestKeyboard().press({XKB_KEY_Return});
+    ASSERT_TRUE(eventually([&] { return windows->foreground() == program.window(); }));
+    EXPECT_TRUE(comes_to_be(Kind::lines, program));
+    for (int look = 0; look < 5; ++look)
+        EXPECT_EQ(kind_in(program), Kind::lines);
+}
+
 TEST_F(TheKeyboardFocus, ComesBackToTheSameCaretInAFieldThatSelectsItsText) {
     const OpenProgram field(
         {"/usr/bin/python3", TEST_PROGRAMS "/field.py", "3.0", folder / "content", "selecting"}, "Field");

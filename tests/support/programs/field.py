@@ -1,6 +1,7 @@
 # A text field in GTK. Its first argument is the version of GTK, and the file of the second one holds what it holds.
 # With a third one it has a single line, with "selecting" selects that whenever it gets the keyboard, with "chat" takes
-# Enter before its input method does, or with "late" puts in what is pasted some time after it has fetched that.
+# Enter before its input method does, with "late" puts in what is pasted some time after it has fetched that, or with
+# "dialog" opens one with a field of its own, which closes at Enter.
 
 import sys
 
@@ -32,8 +33,8 @@ def paste_late(field):
     copied.request_text(lambda _, text: GLib.timeout_add(150, put_in, text))
 
 
-is_chat, is_late = sys.argv[3:] == ["chat"], sys.argv[3:] == ["late"]
-is_entry = len(sys.argv) > 3 and not is_chat and not is_late
+is_chat, is_late, has_dialog = (sys.argv[3:] == [kind] for kind in ("chat", "late", "dialog"))
+is_entry = len(sys.argv) > 3 and not (is_chat or is_late or has_dialog)
 Gtk.init(*[None] if sys.argv[1] == "3.0" else [])
 window = Gtk.Window(title="Field")
 field = Gtk.Entry() if is_entry else Gtk.TextView()
@@ -53,4 +54,9 @@ else:
     window.set_child(field)
     window.present()
     field.grab_focus()
+if has_dialog:
+    name = Gtk.Entry()
+    dialog = Gtk.Window(title="Name", transient_for=window, child=name)
+    name.connect("activate", lambda _: dialog.set_visible(False))
+    dialog.present()
 GLib.MainLoop().run()

@@ -104,6 +104,8 @@ public:
     }
 
 private:
+    using Windows = std::vector<ElementReference>;
+
     // A browser that has just come to the front knows a moment later where it has the keyboard, and then how
     // high that field is.
     bool is_told() const { return has_text_control_ && (field_ ? field_->height > 0 : is_elsewhere_); }
@@ -114,7 +116,10 @@ private:
         for (const ElementReference& program : all)
             bus_.ask_property(program, application, "ToolkitName", [=, this](DBusMessage* answer) {
                 const std::string toolkit = property_text(answer);
-                if (toolkit == gtk_4) return look_through_described(program);
+                if (toolkit == gtk_4)
+                    return ask_children_of(bus_, program, [=, this](const Windows& windows) {
+                        look_through_described(program, windows);
+                    });
                 const bool is_browser = toolkit == chromium || toolkit == firefox;
                 is_browser_ |= is_browser;
                 is_qt_ |= toolkit == qt;
@@ -127,10 +132,10 @@ private:
 
     // What has had the keyboard is always among it, in GTK 4.18 nothing else that nobody has asked for. To
     // describe all the rest takes up to a second.
-    void look_through_described(const ElementReference& program) {
+    void look_through_described(const ElementReference& program, const Windows& windows) {
         constexpr int between_reference_and_name = 5;
         bus_.ask({program.program, "/org/a11y/atspi/cache"}, "org.a11y.atspi.Cache", "GetItems",
-                 [this, program](DBusMessage* answer) {
+                 [=, this](DBusMessage* answer) {
                      for (BusAnswer items = BusAnswer(answer).inside(); !items.at_end();) {
                          BusAnswer item = items.inside();
                          const auto element = item.reference();
@@ -140,11 +145,23 @@ private:
                          control->role = Role(item.number());
                          item.pass_over(); // its description
                          control->states = states_in(item);
-                         if (element) consider(*element, control);
+                         has_text_control_ |= control->takes_text();
+                         if (element) consider_within(windows, *element, *element, control);
                      }
                      if (!has_text_control_)
-                         ask_children(program, [this](const ElementReference& window) { look_at(window); });
+                         std::ranges::for_each(windows, [this](auto& each) { look_at(each); });
                  });
+    }
+
+    // What had the keyboard in a dialog that has closed still says that it has.
+    void consider_within(const Windows& windows, const ElementReference& holder,
+                         const ElementReference& element, const std::shared_ptr<Control>& control) {
+        if (!control->is(ElementState::focused) || std::ranges::count(windows, holder) > 0)
+            return consider(element, control);
+        bus_.ask_property(holder, accessible, "Parent", [=, this](DBusMessage* answer) {
+            const auto parent = property_reference(answer);
+            if (parent && parent->path != root_path) consider_within(windows, *parent, element, control);
+        });
     }
 
     void look_into_active(const ElementReference& window, bool of_browser) {
