@@ -53,6 +53,7 @@ struct LastUse {
     bool may_open_cell = false;        // which would close without the keyboard
     bool went_on_to_next = false;      // field or cell, which nobody has chosen
     bool has_menu = false;             // open, when it looked afterwards
+    WindowId unseen_program = 0;       // opened since by its name; the model has had no picture of it
 
     // A dialog. What was pressed lights up at once, and what was written shows or closes its suggestions; the
     // dialog itself closes later.

@@ -139,6 +139,7 @@ bool WindowToCome::bring_up(std::stop_token stop, Clock& clock) {
         if (const auto window = find()) {
             (void)windows_.activate(window->id);
             agent_window_.note_opened(*window);
+            run_.last_use.unseen_program = program_.empty() ? 0 : window->id;
             return true;
         }
         if (is_starting()) last_sign = waited;

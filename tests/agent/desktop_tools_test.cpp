@@ -1,5 +1,6 @@
 #include "agent/progress.h"
 #include "agent/tools/desktop/desktop_tools.h"
+#include "agent/tools/desktop/open_target.h"
 #include "base/descriptor.h"
 #include "support/agent_at_work.h"
 #include "support/pretended_focus.h"
@@ -19,6 +20,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
+using testing::StartsWith;
 
 // One window of another program, whose controls a test describes, and a user who answers what he is asked.
 class DesktopTools : public testing::Test {

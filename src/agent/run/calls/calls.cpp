@@ -76,6 +76,7 @@ public:
 
     std::optional<RunEnd> carry_out() {
         run_.standing.reply_begins();
+        run_.desktop.last_use.unseen_program = 0;
         for (std::size_t i = 0; i < calls_.size(); ++i) {
             if (run_.is_stopped()) return stopped_by_user(run_, LaterSteps::skipped);
             const std::span later = std::span(calls_).subspan(i + 1);

@@ -179,6 +179,20 @@ Result<> spare_users_line(const AgentDesktop& desktop, const ToolCallContext& co
                         "same call again types behind his words.");
 }
 
+// Some programs open their last text by themselves, where another one was to be written.
+Result<> spare_reopened_text(const AgentDesktop& desktop, const ToolCallContext& context,
+                             const DesktopWindow& window) {
+    const bool is_unseen = std::exchange(context.desktop.last_use.unseen_program, 0) == window.id;
+    if (!is_unseen || !text_has_keyboard(desktop, context, window)) return {};
+    const auto field = desktop.keyboard.text_in(window, context.stop);
+    const auto lines = field ? field->lines(context.stop) : std::vector<FieldText::Line>();
+    const auto first = std::ranges::find_if_not(lines, is_blank, &FieldText::Line::text);
+    if (first == lines.end()) return {};
+    return nothing_done(fmt::format("there is a text already, which begins with \"{}\"",
+                                    truncate_ellipsis(on_one_line(first->text), 120)),
+                        "Begin a new one, such as by ctrl+n; the same call again writes into this one.");
+}
+
 bool is_row(std::string_view text) { return trim(text).find_first_of("\t\n") != std::string_view::npos; }
 
 // What rows would replace in a spreadsheet. Empty: nothing.
@@ -211,6 +225,7 @@ Result<ToolOutcome> type_text(const AgentDesktop& desktop, const ToolCallContext
         return fail("no window is in front, so nothing was typed", "- focus_window the one that is meant");
     TRY(spare_users_selection(desktop, context, window));
     TRY(spare_users_line(desktop, context, window));
+    TRY(spare_reopened_text(desktop, context, window));
     const LastUse before = context.desktop.last_use;
     desktop.window_of(context).note_use(window.id);
 
