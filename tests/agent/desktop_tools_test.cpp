@@ -508,6 +508,35 @@ TEST_F(DesktopTools, KnowThatATextTakesSingleLettersAndLineEnds) {
     EXPECT_TRUE(is_done(lines, "press_key", {{"keys", "backspace, B, enter"}}));
     EXPECT_FALSE(is_done(lines, "press_key", {{"keys", "B, ctrl+s"}}));
     EXPECT_FALSE(is_done(line, "press_key", {{"keys", "enter"}}));
+    EXPECT_TRUE(is_done(lines, "press_key", {{"keys", "Down, ctrl+shift+end"}})) << "only the caret shows it";
+    EXPECT_FALSE(is_done(lines, "press_key", {{"keys", "pagedown"}})) << "at its end it does nothing";
+    EXPECT_FALSE(is_done(line, "press_key", {{"keys", "down"}}));
+}
+
+// Some editors begin with their last text, which the model has not seen.
+TEST_F(DesktopTools, WriteUnseenOnlyIntoAnEmptyText) {
+    const auto opens = [&](const std::string& what) {
+        windows.windows.insert(windows.windows.begin(), {.id = windows.windows[0].id + 1, .title = what});
+        return Opened::as_meant;
+    };
+    add_open_tools(run.tools,
+                   {.open = [&](auto& page, auto) { return opens(page); },
+                    .open_with = [&](auto& program, auto&) { return opens(program), Result<>(); }},
+                   windows, clock);
+    focus.control = {FocusedControl::Kind::lines};
+    const auto types = [&](const char* opened, const char* first_line, const char* keys = nullptr) {
+        focus.first_line = first_line;
+        call("open_app", {{"target", opened}});
+        if (keys) call("press_key", {{"keys", keys}});
+        return result("type_text", {{"text", "Dear Eve"}});
+    };
+    EXPECT_THAT(types("mousepad", "Dear Bob"), HasSubstr("which begins with \"Dear Bob\""));
+    EXPECT_THAT(result("type_text", {{"text", "Dear Eve"}}), StartsWith("Typed")) << "it has been told";
+    EXPECT_THAT(types("mousepad", ""), StartsWith("Typed"));
+    EXPECT_THAT(types("mousepad", "Dear Bob", "ctrl+end"), StartsWith("Typed"));
+    EXPECT_THAT(types("https://example.org", "Dear Bob"), StartsWith("Typed"));
+    focus.control = {FocusedControl::Kind::line};
+    EXPECT_THAT(types("mousepad", "Dear Bob"), StartsWith("Typed"));
 }
 
 TEST_F(DesktopTools, LeaveACellOpenForTheNextReply) {

@@ -1,5 +1,6 @@
 #include "agent/tools/desktop/desktop_tools.h"
 #include "base/outside_text.h"
+#include "base/regular_expression.h"
 #include "base/text.h"
 #include "desktop/app_text.h"
 #include "desktop/decimals.h"
@@ -298,6 +299,13 @@ bool edits_text(const std::string& combo) {
     return is_one_of(combo, keys) || !is_control(character_of(key_named(combo).value_or(Key())));
 }
 
+// Which nothing but the caret shows in a text. Of a whole page it tells where the text ends.
+bool moves_caret(const std::string& combo) {
+    static const RegularExpression keys(
+        R"(^((ctrl|control|shift)\+)*((arrow)?(up|down|left|right)|home|end)$)");
+    return keys.found_in(combo);
+}
+
 bool replaces_selection(const std::string& combo) {
     constexpr std::string_view keys[] = {"ctrl+v", "ctrl+x", "shift+insert"};
     return is_one_of(combo, keys) || edits_text(combo);
@@ -333,8 +341,9 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     using enum LastUse::Answered;
     if (now.window.owner != 0 && is_enter(last))
         run.last_use.answered = desktop.windows.has_suggestions(window) ? by_text : by_press;
-    const bool is_surely_written =
-        std::ranges::all_of(lower_combos, edits_text) && text_has_keyboard(desktop, context, now.window);
+    const auto is_for_text = [](const std::string& combo) { return edits_text(combo) || moves_caret(combo); };
+    const bool is_surely_done =
+        std::ranges::all_of(lower_combos, is_for_text) && text_has_keyboard(desktop, context, now.window);
     bool is_first = true;
     TRY(desktop.keyboard.press_keys(combos, context.stop, [&](const std::string& combo) -> Result<Addressee> {
         if (!std::exchange(is_first, false)) { // the last one may have brought another window to the front
@@ -353,7 +362,7 @@ Result<ToolOutcome> press_key(const AgentDesktop& desktop, const ToolCallContext
     if (window == 0)
         return tool_ok(fmt::format("Pressed {}; no window was in front, so the desktop got it.", keys));
     ToolOutcome outcome = tool_ok(fmt::format("Pressed {}{}.", keys, note));
-    if (is_surely_written) outcome.changed = true;
+    if (is_surely_done) outcome.changed = true;
     return outcome;
 }
 
