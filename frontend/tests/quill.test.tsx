@@ -138,6 +138,9 @@ describe("the window", () => {
         await copy();
         capture("Teh cat.");
         expect(shown()).toBe("Teh cat.");
+        await user.click(document.querySelector(".cm-content")!);
+        await user.keyboard("{Control>}z{/Control}");
+        expect(shown()).toBe("My cat."); // he may have copied something else since
     });
 });
 

@@ -75,7 +75,10 @@ export class Draft {
         }
         this.keep();
         this.givenBack = undefined;
-        this.editor.load(capture.text);
+        // What he has copied may be nowhere else by now.
+        if (capture.text === before?.text)
+            this.editor.replace([{ offset: 0, length: text.length, value: capture.text }]);
+        else this.editor.load(capture.text);
         this.state.set({ capture, text: capture.text, issues: [], error: capture.error ?? undefined });
         const value = this.texts.get(capture.text);
         if (value) this.editor.replace([{ offset: 0, length: capture.text.length, value }]);
