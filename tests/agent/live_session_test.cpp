@@ -287,7 +287,8 @@ TEST_F(ALiveRun, GoesOnWithWhatWasSaidLast) {
 
     LiveLine third = server.next_connection();
     EXPECT_EQ(third.accept_setup()["sessionResumption"], Json::object());
-    EXPECT_THAT(third.next_text(), HasSubstr("- Not on Monday!\n- Nor on Tuesday!"));
+    EXPECT_THAT(third.next_text(),
+                HasSubstr("- User: Not on Monday!\n- You: Then on Tuesday.\n- User: Nor on Tuesday!"));
     third.call("task_done", {{"summary", "On Friday."}});
     EXPECT_EQ(end(), "On Friday.");
 }

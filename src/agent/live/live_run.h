@@ -22,7 +22,8 @@ struct LiveRun {
     std::optional<std::string> handle{}; // with which the server takes the conversation up again
     bool task_sent = false;              // on any connection
     int reconnects = 0;
-    std::string last_said{}; // by the model
+    std::string last_said{};               // by the model
+    std::vector<std::string> said_since{}; // by both, in order: "User: Take the second one."
 
     struct Done {
         std::string summary;
@@ -42,6 +43,7 @@ struct LiveRun {
     std::uint32_t failures_of_that = 0; // in a row
 
     void hear(std::string words) {
+        said_since.push_back("User: " + words);
         ledger.user_words.push_back(std::move(words));
         standing.user_has_spoken();
     }

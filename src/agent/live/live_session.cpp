@@ -37,9 +37,9 @@ std::string task_turn(const LiveRun& run) {
         turn += fmt::format("\n\n{}\n\nWhat the user has ruled out there holds for this task too.",
                             trim_end(run.conversation));
     if (!run.ledger.earlier_task.empty()) turn += "\n\n" + run.ledger.earlier_task;
-    if (!run.ledger.user_words.empty())
-        turn += "\n\nThe user has said since, and the last word counts:\n- " +
-                join(run.ledger.user_words, "\n- ");
+    if (!run.said_since.empty())
+        turn +=
+            "\n\nThis was said since, and the user's last word counts:\n- " + join(run.said_since, "\n- ");
     for (const UserAnswer& answer : run.mandate->answers())
         if (!answer.allowed)
             turn +=
@@ -197,6 +197,7 @@ private:
         if (has_real_word(said)) {
             emit_agent_progress(run_.services.events, {run_.id, "thinking", truncate_chars_note(said, 400)});
             run_.last_said = said;
+            run_.said_since.push_back("You: " + said);
         }
         return said;
     }
