@@ -1,3 +1,4 @@
+#include "base/process.h"
 #include "platform/desktop_windows.h"
 #include "support/test_windows.h"
 #include "support/virtual_desktop.h"
@@ -128,6 +129,18 @@ TEST(DesktopWindows, a_closed_window_has_no_texts_and_no_place) {
     EXPECT_EQ(windows->describe(window).title, "");
     EXPECT_FALSE(windows->rect(window));
     EXPECT_FALSE(windows->activate(window));
+}
+
+// Or it would seem to have been there before whoever has just started it.
+TEST(DesktopWindows, tells_no_program_to_be_older_than_it_is) {
+    const VirtualDesktop desktop;
+    const auto windows = desktop_windows();
+    for (int time = 0; time < 10; ++time) {
+        const auto before = std::chrono::steady_clock::now();
+        const auto program = ChildProcess::start({{"sleep", "60"}});
+        ASSERT_TRUE(program);
+        EXPECT_GE(windows->start_of(std::uint32_t(program->id())).at, before);
+    }
 }
 
 TEST(DesktopWindows, there_are_none_without_a_desktop) {

@@ -47,12 +47,12 @@ bool is_click(const xcb_generic_event_t& event) {
     return press.event_type == XCB_INPUT_RAW_BUTTON_PRESS && press.detail <= last_button;
 }
 
-// The clock ticks also while the machine sleeps.
+// The clock ticks also while the machine sleeps. Which tick is told began before the process did.
 std::chrono::steady_clock::time_point start_of_process(std::uint32_t process) {
     const auto running = running_process(pid_t(process));
     timespec now{};
     if (!running || clock_gettime(CLOCK_BOOTTIME, &now) != 0) return {};
-    const double started = double(running->start_time) / double(sysconf(_SC_CLK_TCK));
+    const double started = double(running->start_time + 1) / double(sysconf(_SC_CLK_TCK));
     const std::chrono::duration<double> age(double(now.tv_sec) + double(now.tv_nsec) / 1e9 - started);
     return std::chrono::steady_clock::now() -
            std::chrono::duration_cast<std::chrono::steady_clock::duration>(age);
