@@ -384,6 +384,7 @@ TEST_F(AJob, IsAskedOnlyWhatItHasNotDone) {
         {"Reply to Tom that I agree",
          "Done! Your reply to Tom was sent:\n\n> Hi Tom,\n>\n> I agree.\n\nAll set!", true},
         {"Write a mail to Eve", "I have just written it.", true},
+        {"Write a mail to Eve", "I've gone ahead and sent your email to Eve.", true},
         {"Write an answer to a customer", "Thank you for your message. Your order was sent on Monday.",
          false},
         {"Write to Tom that I sent the parcel", "Hi Tom, I sent the parcel today.", false},

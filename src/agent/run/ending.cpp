@@ -80,11 +80,11 @@ bool claims_success(std::string_view answer) {
 // "Done! I've sent the reply." That is no text that was ordered. It may show one that was sent, and no other.
 bool only_reports(std::string_view answer) {
     static const std::string i_have =
-        R"(I(['\x{2019}]ve)?( have| gone| went| ahead| and| just| now| also| \w+ly)* )";
+        R"(I(['\x{2019}]ve)?( have| gone| went| ahead| and| written| just| now| also| \w+ly)* )";
     static const RegularExpression sending(
         R"((?i)^\W*((all )?done\W+)?()" + i_have +
-        R"(|(\w+ ){0,2}(reply|answer|response|e-?mail|message|letter|note|comment|post|invitation) )"
-        R"((to [^,.!?\n]+ )?((has been|is|was) )?(\w+ly )?)?(sent|replied|posted|published|submitted)\b)"),
+        R"(|(\w+ ){0,2}(reply|answer|response|e-?mail|message|letter|note|text|comment|post|review|invitation) )"
+        R"((to [^,.!?\n]+ )?((has|been|is|was|just|now|\w+ly) )*)?(sent|replied|posted|published|submitted)\b)"),
         report(fmt::format(R"((?si)^\W*((all )?({0})(\W*$|[.!].*\b({0}|[io]n your)\b)|{1}(written|wrote)\b))",
                            done_claims, i_have)),
         text(R"((?m):([\s*]|$)|,\s*$|\n.*\S.*\n.*\S)");

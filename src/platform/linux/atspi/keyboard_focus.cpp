@@ -46,8 +46,10 @@ struct Control {
     bool is(ElementState state) const { return has(states, state); }
     bool takes_text() const { return is(ElementState::editable) || role == Role::terminal; }
     // A chat may have a field for several lines that is as high as one, and send what is there also with
-    // Shift.
-    bool shows_several_lines() const { return is(ElementState::multi_line) && height >= three_lines; }
+    // Shift. A paragraph stands among others.
+    bool shows_several_lines() const {
+        return is(ElementState::multi_line) && (height >= three_lines || role == Role::paragraph);
+    }
     // The current item of a list tells that it has the keyboard also when the list hasn't.
     bool has_keyboard() const { return is(ElementState::focused) && !is(ElementState::selectable); }
     bool is_menu() const { return role == Role::menu_bar || role == Role::menu || role == Role::popup_menu; }
