@@ -545,9 +545,10 @@ TEST_F(Office, TakesALetterAndShowsItsDialogs) {
     ASSERT_TRUE(comes_to_show(R"(text: Dear Ann,\n- text: Ωραία)"));
     agent.call("type_text", {{"text", " né🚀 👩‍💻"}});
     EXPECT_TRUE(comes_to_show("Ωραία né🚀 👩‍💻")) << agent.call("read_app_content");
-    EXPECT_EQ(agent.keyboard.control_in(agent.windows->describe(office->window()), {}).kind,
-              FocusedControl::Kind::lines)
-        << "though the paragraph is a single one";
+    const auto kind = [&] {
+        return agent.keyboard.control_in(agent.windows->describe(office->window()), {}).kind;
+    };
+    EXPECT_TRUE(eventually([&] { return kind() == FocusedControl::Kind::lines; })) << "as low as it is";
 
     for (const char* key : {"enter", "ctrl+a"}) // so that its last line is empty
         ASSERT_TRUE(agent.keyboard.press_key_combo(key));

@@ -47,7 +47,7 @@ bool is_click(const xcb_generic_event_t& event) {
     return press.event_type == XCB_INPUT_RAW_BUTTON_PRESS && press.detail <= last_button;
 }
 
-// The clock ticks also while the machine sleeps. Which tick is told began before the process did.
+// The clock ticks also while the machine sleeps. The process has started within the tick that is told.
 std::chrono::steady_clock::time_point start_of_process(std::uint32_t process) {
     const auto running = running_process(pid_t(process));
     timespec now{};
