@@ -146,12 +146,16 @@ TEST_F(LensOnTheDesktop, AsksForApprovalWithoutTakingAHalfTypedText) {
     ASSERT_TRUE(eventually([&] { return model.requests().size() == 1; }));
 
     ASSERT_TRUE(windows->activate(editor->window()));
-    const auto field = lens().run("(({ x, y }) => [screenX + x + 40, screenY + y + 10].map(Math.round))"
-                                  "(document.querySelector('textarea').getBoundingClientRect())");
-    point_at({field[0], field[1]});
-    by_hand({"click", "1"});
-    ASSERT_TRUE(eventually([&] { return has_keyboard(); }))
-        << "a click into the field gets it also during a run";
+    const auto click_into_field = [&] {
+        const auto field = lens().run("(({ x, y }) => [screenX + x + 40, screenY + y + 10].map(Math.round))"
+                                      "(document.querySelector('textarea').getBoundingClientRect())");
+        point_at({field[0], field[1]});
+        by_hand({"click", "1"});
+    };
+    ASSERT_TRUE(eventually([&] { // it moves as the answer begins
+        click_into_field();
+        return has_keyboard();
+    })) << "a click into the field gets it also during a run";
     by_hand({"type", "and be"});
     lens().wait_until("document.querySelector('textarea').value === 'and be'");
     typed.sender().send(true);
