@@ -525,6 +525,11 @@ TEST_F(FilesOfTheUser, ComeBackThoughATestHasMadeACacheSince) {
     run("mkdir .venv");
     undo();
     EXPECT_FALSE(is_there(folder / ".venv")) << "which was asked for";
+    put(".gradle/gradle.properties", "memory=2\n");
+    run("sed -i s/2/4/ .gradle/gradle.properties");
+    EXPECT_EQ(content(".gradle/gradle.properties"), "memory=4\n");
+    undo();
+    EXPECT_EQ(content(".gradle/gradle.properties"), "memory=2\n") << "which is his, wherever it lies";
 }
 
 TEST_F(FilesOfTheUser, ComeBackWithAWordOnWhatGitHasOfTheChange) {
