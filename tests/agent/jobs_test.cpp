@@ -385,6 +385,14 @@ TEST_F(AJob, IsAskedOnlyWhatItHasNotDone) {
          "Done! Your reply to Tom was sent:\n\n> Hi Tom,\n>\n> I agree.\n\nAll set!", true},
         {"Write a mail to Eve", "I have just written it.", true},
         {"Write a mail to Eve", "I've gone ahead and sent your email to Eve.", true},
+        {"Write a mail to Eve", "I've drafted and sent it.", true},
+        {"Email my boss that I'm ill today", "I've sent your boss an email saying that you're ill.", true},
+        {"Let Anne-Marie know I'm late", "I've sent Anne-Marie a message.", true},
+        {"Reply to my landlord that it's fine", "Done! I've let your landlord know that it's fine.", true},
+        {"Tell me that I can do it", "Done! You can do it.", false},
+        {"Let me tell you that I passed", "Done! Congratulations.", false},
+        {"Read this text so that I needn't", "Done. It is about tea.", false},
+        {"Tell Anna that I'm late", "Hi Anna, I'm late. The parcel was sent today.", false},
         {"Write an answer to a customer", "Thank you for your message. Your order was sent on Monday.",
          false},
         {"Write to Tom that I sent the parcel", "Hi Tom, I sent the parcel today.", false},
@@ -408,6 +416,9 @@ TEST_F(AJob, IsAskedOnlyWhatItHasNotDone) {
     agent.tools.add("remember", [](auto&, auto&) { return tool_ok("noted"); });
     model.calls("list_windows", Json::object()).says("Email sent to Eve!").says("No.");
     EXPECT_EQ(agent.run("Write a mail to Eve").text, "No.") << "it has only looked";
+    agent.tools.add("request_confirmation", [](auto&, auto&) { return tool_ok("allowed"); });
+    model.calls("request_confirmation", {{"message", "Send it?"}}).says("I've sent it.").says("No.");
+    EXPECT_EQ(agent.run("Write a mail to Eve").text, "No.") << "it has only asked";
     model.calls("remember", {{"content", "tea"}}).says("Done.");
     EXPECT_EQ(agent.run("Write down that I like tea").text, "Done.");
 }

@@ -45,6 +45,7 @@ std::string without_questions(std::string_view text) {
 
 // "How do I save it?" orders nothing, nor does "Find out why the build fails". A text is no deed where the
 // answer may hold it: a letter, a sentence that the task brings along, or a plan, which takes some lines.
+// Where it holds none, "Let Tom know that I'm late" orders to send one.
 bool orders_a_deed(std::string_view task, std::string_view answer_as_text) {
     constexpr auto any_case = RegularExpression::Case::ignored;
     static const RegularExpression request(R"(\b(can|could|would) you\b)", any_case),
@@ -57,9 +58,11 @@ bool orders_a_deed(std::string_view task, std::string_view answer_as_text) {
         letter(R"((?s)\b(write|generate|reply)\b([^:\n"]*(:\s|").*)?)", any_case),
         sentence(R"((?s)\b(fix|edit|change|update|convert|make|rename|order|sort|format)\b[^:\n"]*(:\s|").*)",
                  any_case),
-        plan(R"(\b(create|make|build|set up|schedule)\b)", any_case);
+        plan(R"(\b(create|make|build|set up|schedule)\b)", any_case),
+        telling(R"(\b(e-?mail|text|message|tell|let) (my )?(?!(me|us|you)\b)\S+( know)?(?= (that|I)\b))",
+                any_case);
     std::string orders = request.found_in(task) ? std::string(task) : without_questions(task);
-    if (!answer_as_text.empty()) orders = letter.replace_all(orders, "");
+    orders = answer_as_text.empty() ? telling.replace_all(orders, "send") : letter.replace_all(orders, "");
     if (answer_as_text.find_first_of(":\"\n") != answer_as_text.npos)
         orders = sentence.replace_all(orders, "");
     if (answer_as_text.contains('\n')) orders = plan.replace_all(orders, "");
@@ -80,13 +83,12 @@ bool claims_success(std::string_view answer) {
 // "Done! I've sent the reply." That is no text that was ordered. It may show one that was sent, and no other.
 bool only_reports(std::string_view answer) {
     static const std::string i_have =
-        R"(I(['\x{2019}]ve)?( have| gone| went| ahead| and| written| just| now| also| \w+ly)* )";
+        R"(I(['\x{2019}]ve)?( have| gone| went| ahead| and| written| drafted| just| now| also| \w+ly)* )";
     static const RegularExpression sending(
         R"((?i)^\W*((all )?done\W+)?()" + i_have +
         R"(|(\w+ ){0,2}(reply|answer|response|e-?mail|message|letter|note|text|comment|post|review|invitation) )"
         R"((to [^,.!?\n]+ )?((has|been|is|was|just|now|\w+ly) )*)?(sent|replied|posted|published|submitted)\b)"),
-        report(fmt::format(R"((?si)^\W*((all )?({0})(\W*$|[.!].*\b({0}|[io]n your)\b)|{1}(written|wrote)\b))",
-                           done_claims, i_have)),
+        report(fmt::format(R"((?i)^\W*((all )?({})(\W*$|[.!])|{}(written|wrote)\b))", done_claims, i_have)),
         text(R"((?m):([\s*]|$)|,\s*$|\n.*\S.*\n.*\S)");
     return sending.found_in(answer) || (report.found_in(answer) && !text.found_in(answer));
 }

@@ -278,8 +278,9 @@ private:
         RunLedger& ledger = run_.ledger;
         // Helpers may only have looked around.
         const bool is_own = call.tool->effect == Effect::own,
-                   did_nothing = outcome.changed == false && is_own;
-        run_.has_used_own_tool |= is_own;
+                   did_nothing = outcome.changed == false && is_own,
+                   has_asked = call.name == "request_confirmation";
+        run_.has_used_own_tool |= is_own && !has_asked;
         if (call.tool->does_work && does_more_than_look(call) && !writes_into_scratch(call) && !did_nothing)
             ++ledger.effects;
         run_.scratch_files.call_succeeded(call);
@@ -291,8 +292,7 @@ private:
                                               tool_result_text(outcome.data)),
                                   500));
         // A question succeeds whatever the answer, and a no must outlast the turn that tells it.
-        const bool asked = call.name == "request_confirmation";
-        ledger.push_recent_action(label, true, asked ? std::optional(gist(outcome.data)) : std::nullopt);
+        ledger.push_recent_action(label, true, has_asked ? std::optional(gist(outcome.data)) : std::nullopt);
     }
 
     void note_failure(const ToolCall& call, std::string_view label, ToolOutcome& outcome) {
