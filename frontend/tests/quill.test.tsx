@@ -33,6 +33,10 @@ describe("the window", () => {
     const capture = (text: string, error: string | null = null) =>
         program.emit("quill-capture", { text, scope: "selection", app: "Mail", error });
     const shown = () => document.querySelector(".cm-content")!.textContent;
+    const undo = async () => {
+        await user.click(document.querySelector(".cm-content")!);
+        await user.keyboard("{Control>}z{/Control}");
+    };
 
     beforeEach(async () => {
         unanswered = undefined;
@@ -106,12 +110,15 @@ describe("the window", () => {
     test("shows the next user nothing of the last one's", async () => {
         capture("Teh dog.");
         await user.click(await screen.findByRole("button", { name: "Fix 1" }));
+        await user.click(screen.getByRole("button", { name: "Copy the text" }));
         capture("Teh cat.");
         program.emit("auth-changed", { signed_in: false, user: null, has_left: true });
         expect(document.querySelector(".cm-content")).toBeNull();
         capture("", "No text found.");
         expect(shown()).toBe("");
         capture("Teh dog.");
+        expect(shown()).toBe("Teh dog.");
+        await undo();
         expect(shown()).toBe("Teh dog.");
     });
 
@@ -129,6 +136,14 @@ describe("the window", () => {
         capture("Teh cat.");
         expect(shown()).toBe("Teh cat.");
 
+        // Whatever he has taken since, and may have copied there.
+        const comesBackOneStepAway = async (text: string) => {
+            capture("Teh dog.");
+            capture("Teh cat.");
+            expect(shown()).toBe("Teh cat.");
+            await undo();
+            expect(shown()).toBe(text);
+        };
         const copy = () => user.click(screen.getByRole("button", { name: /^Copied|^Copy the text/ }));
         await user.click(await screen.findByRole("button", { name: "Fix 1" }));
         await copy();
@@ -136,11 +151,11 @@ describe("the window", () => {
         capture("Teh cat.");
         expect(shown()).toBe("My cat.");
         await copy();
-        capture("Teh cat.");
-        expect(shown()).toBe("Teh cat.");
-        await user.click(document.querySelector(".cm-content")!);
-        await user.keyboard("{Control>}z{/Control}");
-        expect(shown()).toBe("My cat."); // he may have copied something else since
+        await comesBackOneStepAway("My cat.");
+        act(() => draft.editor.replace([{ offset: 0, length: 2, value: "Our" }]));
+        await waitFor(() => expect(localStorage.getItem("vedid-av-quill-texts")).toContain("Our cat."));
+        act(() => draft.editor.replace([{ offset: 0, length: 8, value: "" }])); // cut
+        await comesBackOneStepAway("Our cat.");
     });
 });
 

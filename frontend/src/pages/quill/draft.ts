@@ -50,6 +50,8 @@ export class Draft {
     private givenBack?: string; // the text as he last had it applied or copied it
     // What the user has made of them and not given back, by the text as it was taken. It outlasts the program.
     private readonly texts = new Map<string, string>(JSON.parse(keptText(keptAs) ?? "[]"));
+    // What he has copied, applied or cut, by the same. It may be nowhere else by now.
+    private readonly copied = new Map<string, string>();
     private keeping?: number;
 
     constructor() {
@@ -75,10 +77,9 @@ export class Draft {
         }
         this.keep();
         this.givenBack = undefined;
-        // What he has copied may be nowhere else by now.
-        if (capture.text === before?.text)
-            this.editor.replace([{ offset: 0, length: text.length, value: capture.text }]);
-        else this.editor.load(capture.text);
+        const copied = this.copied.get(capture.text) ?? "";
+        this.editor.load(copied || capture.text);
+        if (copied) this.editor.replace([{ offset: 0, length: copied.length, value: capture.text }]);
         this.state.set({ capture, text: capture.text, issues: [], error: capture.error ?? undefined });
         const value = this.texts.get(capture.text);
         if (value) this.editor.replace([{ offset: 0, length: capture.text.length, value }]);
@@ -125,6 +126,7 @@ export class Draft {
     forget() {
         this.texts.clear();
         this.giveBack(this.state.get().text);
+        this.copied.clear();
         this.editor.load("");
         this.state.set({ text: "", issues: [] });
         this.checkAfter(0);
@@ -165,8 +167,10 @@ export class Draft {
         clearTimeout(this.keeping);
         const { capture, text } = this.state.get();
         if (capture) {
+            const written = text || this.texts.get(capture.text); // which he may have cut
             this.texts.delete(capture.text); // the newest is the last
-            if (text && text !== capture.text && text !== this.givenBack) this.texts.set(capture.text, text);
+            if (written && written !== capture.text)
+                (text && text !== this.givenBack ? this.texts : this.copied).set(capture.text, written);
         }
         keepText(keptAs, JSON.stringify([...this.texts].slice(-mostKept)));
     }
