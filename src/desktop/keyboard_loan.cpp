@@ -143,7 +143,8 @@ bool KeyboardLoan::has_menu_open() {
 void KeyboardLoan::look_for_late_window() {
     if (now_on_clock() > since_ + time_to_open) return void(state_ = State::idle);
     const DesktopNow now = this->now();
-    if (now.front.id == 0 || now.front.id == run_.users) return;
+    const bool is_known = now.history.windows.contains(now.front.id); // or it has only just opened
+    if (!is_known || now.front.id == run_.users) return;
     if (run_.has_come_for_run(now)) return void(give_back());
     state_ = State::idle;
 }

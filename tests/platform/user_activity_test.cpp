@@ -85,6 +85,25 @@ TEST(UserActivity, keeps_where_the_user_pressed_and_what_opened) {
         << "the last key was ours";
 }
 
+// The test is the window manager here.
+TEST(UserActivity, hears_that_a_window_has_come_forward_also_where_it_is_listed_only_later) {
+    VirtualDesktop desktop(VirtualDesktop::Manager::none);
+    const auto activity = desktop_user_activity();
+    const auto kept = activity->keep_history();
+    XConnection x;
+    const xcb_window_t form = 42;
+    const auto say = [&](const char* what) {
+        xcb_change_property(x, XCB_PROP_MODE_REPLACE, x.root(), x.atom(what), XCB_ATOM_WINDOW, 32, 1, &form);
+    };
+    say("_NET_ACTIVE_WINDOW");
+    press_button(x);
+    EXPECT_TRUE(eventually([&] { return activity->history().user_pressed != DesktopHistory::Time(); }));
+    say("_NET_CLIENT_LIST");
+    xcb_flush(x);
+    EXPECT_TRUE(
+        eventually([&] { return activity->history().of(form).came_forward.at != DesktopHistory::Time(); }));
+}
+
 // He is about to click in his letter when a run's form comes up over it.
 TEST(UserActivity, takes_a_click_in_what_has_just_come_up_also_for_one_in_what_he_saw_there) {
     VirtualDesktop desktop;

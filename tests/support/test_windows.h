@@ -25,16 +25,18 @@ struct TestWindow {
     std::string class_name = "Painter";
     std::optional<Rect> takes_clicks = std::nullopt; // within the window; none: everywhere
     std::string type = "_NET_WM_WINDOW_TYPE_NORMAL";
-    bool unmanaged = false; // like a menu: the window manager leaves it alone
+    bool unmanaged = false;   // like a menu: the window manager leaves it alone
+    std::uint32_t events = 0; // that its program hears of it
 };
 
 inline WindowId open_window(XConnection& x, const TestWindow& wanted) {
     const auto window = xcb_generate_id(x);
-    const std::uint32_t colour_and_manager[] = {wanted.colour, wanted.unmanaged};
+    const std::uint32_t attributes[] = {wanted.colour, wanted.unmanaged, wanted.events};
     xcb_create_window(x, XCB_COPY_FROM_PARENT, window, x.root(), std::int16_t(wanted.place.x),
                       std::int16_t(wanted.place.y), std::uint16_t(wanted.place.width),
                       std::uint16_t(wanted.place.height), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
-                      XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT, colour_and_manager);
+                      XCB_COPY_FROM_PARENT, XCB_CW_BACK_PIXEL | XCB_CW_OVERRIDE_REDIRECT | XCB_CW_EVENT_MASK,
+                      attributes);
     const auto set = [&](const char* name, const char* type, std::uint8_t format, std::size_t count,
                          const void* data) {
         xcb_change_property(x, XCB_PROP_MODE_REPLACE, window, x.atom(name), x.atom(type), format,

@@ -89,10 +89,10 @@ void DesktopHistoryKeeper::follow_windows() {
     for (const std::uint32_t window : open)
         if (const auto [place, is_new] = history_.windows.try_emplace(window); is_new)
             place->second.opened = change;
-    const WindowId front = in_front.empty() ? 0 : in_front.front();
-    if (std::exchange(in_front_, front) == front) return;
-    if (const auto window = history_.windows.find(front); window != history_.windows.end())
-        window->second.came_forward = change;
+    // The window manager may say that a window is in front before it lists it.
+    const auto listed = std::ranges::find_first_of(open, in_front);
+    const WindowId front = listed == open.end() ? 0 : *listed;
+    if (std::exchange(in_front_, front) != front && front != 0) history_.windows[front].came_forward = change;
 }
 
 // They come on the same device as a remote user's.
