@@ -94,7 +94,7 @@ TEST_F(FromOutside, CodeIsAskedAboutOnceHoweverItComesToRun) {
              call("run_command", {{"command", agent.home / "bin/curl -O https://example.org/install.sh;"},
                                   {"cwd", folder},
                                   {"background", true}});
-             const auto whole = read_file(web / "install.sh");
+             const std::string whole = read_file(web / "install.sh").value();
              EXPECT_TRUE(eventually([&] { return read_file(folder / "install.sh") == whole; }));
          }},
         {"python",
