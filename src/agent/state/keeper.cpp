@@ -359,16 +359,13 @@ bool is_build_output(const FileChange& change) {
     return name_is_taken(change.place()) ? is_made_by_build(path) : is_surely_made_by_build(path);
 }
 
-// A file that a tool writes anew each time. What is only changed in a folder of that kind may be the user's.
-bool is_rewritten_in_passing(const FileChange& change) {
-    return name_is_taken(change.path) && is_made_in_passing(change.path.filename().native());
-}
-
 // The next build makes it anew. Who takes back a letter doesn't mean what a test has made for itself.
 void leave_out_build_output(std::vector<FileChange>& files) {
+    // What is only changed counts by its own name: in a tool's folder it may be the user's.
     std::erase_if(files, [](const FileChange& change) {
-        return (change.is_made() && is_made_in_passing(change.path.native())) ||
-               is_rewritten_in_passing(change);
+        return change.is_made()
+                   ? is_made_in_passing(change.path.native())
+                   : name_is_taken(change.path) && is_made_in_passing(change.path.filename().native());
     });
     std::vector<fs::path> paths;
     for (const FileChange& change : files) // a folder that is gone looks like a file
