@@ -66,19 +66,17 @@ export class Draft {
     }
 
     load(capture: QuillCapture) {
-        const { capture: before, text } = this.state.get();
-        const isUnfinished = text !== "" && text !== this.givenBack;
         // A key pressed in the wrong place must not cost the text that the user is working on.
-        if (capture.error && isUnfinished) return this.set({ error: capture.error });
+        if (capture.error && this.isUnfinished) return this.set({ error: capture.error });
         // Nor must the key that brings the window back.
-        if (isUnfinished && capture.text === before?.text) {
+        if (this.isUnfinished && capture.text === this.state.get().capture?.text) {
             this.set({ capture, error: undefined });
             return this.checkAfter(0);
         }
         this.keep();
         this.givenBack = undefined;
-        const copied = this.copied.get(capture.text) ?? "";
-        this.editor.load(copied || capture.text);
+        const copied = this.copied.get(capture.text);
+        this.editor.load(copied ?? capture.text);
         if (copied) this.editor.replace([{ offset: 0, length: copied.length, value: capture.text }]);
         this.state.set({ capture, text: capture.text, issues: [], error: capture.error ?? undefined });
         const value = this.texts.get(capture.text);
@@ -139,6 +137,11 @@ export class Draft {
 
     fail = (failure: unknown) => this.set({ error: sentence(failure) });
 
+    private get isUnfinished(): boolean {
+        const { text } = this.state.get();
+        return text !== "" && text !== this.givenBack;
+    }
+
     private set(change: Partial<DraftState>) {
         this.state.set({ ...this.state.get(), ...change });
     }
@@ -170,7 +173,7 @@ export class Draft {
             const written = text || this.texts.get(capture.text); // which he may have cut
             this.texts.delete(capture.text); // the newest is the last
             if (written && written !== capture.text)
-                (text && text !== this.givenBack ? this.texts : this.copied).set(capture.text, written);
+                (this.isUnfinished ? this.texts : this.copied).set(capture.text, written);
         }
         keepText(keptAs, JSON.stringify([...this.texts].slice(-mostKept)));
     }
